@@ -339,9 +339,11 @@ test('a busy folder: messages wait, survive a restart, and go out one after the 
   expect(await listed(true)).toEqual([archived]);
   await host.call('session.open', { directory: folder, id: archived });
   expect(await listed(true)).toEqual([]);
+  // The first one, too: nobody has seen that it was cut off.
   expect((await host.call<{ unread: string[] }>('conversations.views')).unread.toSorted()).toEqual(
-    [second, third].toSorted(),
+    [session, second, third].toSorted(),
   );
+  await host.call('conversations.visible', { directory: folder, session });
   await host.call('conversations.visible', { directory: folder, session: third });
   expect(listEvents<string[]>('conversationUnread').at(-1)).toEqual([second]);
 });

@@ -56,9 +56,10 @@ export function createWorkspace() {
     models,
     showViews: views.show,
     uncover: panels.uncover,
+    forgetQuestions: panels.forgetQuestions,
   });
   const currentDraft = () => draftOf(currentPlace(store.getState()).draftKey);
-  const history = createHistoryActions({ store, views, conversations, models });
+  const history = createHistoryActions({ store, views, conversations, models, panels });
   const sending = createSending({
     store,
     views,

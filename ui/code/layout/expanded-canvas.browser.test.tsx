@@ -124,6 +124,25 @@ test('the conversation comes over an expanded canvas when it is needed, and stan
   await expect.poll(read).toEqual(before);
 });
 
+test('the way to the latest turn is free above what waits, and over an expanded canvas', async () => {
+  const { host } = await open({ folder: '/projects/shop', session: 'a' });
+  const inbox = [{ id: 'msg_next', payload: { text: 'Next' } }] as never;
+  host.show('a', '/projects/shop', { messages, inbox }, { working: true });
+  const jump = async () => {
+    await expect.element(page.getByText('Request 30.')).toBeVisible();
+    await userEvent.click(thread());
+    thread().scrollTop -= 900;
+    await button('Jump to latest').click();
+    await expect.poll(() => thread().scrollHeight - thread().scrollTop - thread().clientHeight).toBeLessThan(2);
+  };
+  await jump();
+  await button('Expand canvas').click();
+  await composer.click();
+  await expect.poll(hasChat).toBe(true);
+  await jump();
+  expect(hasChat()).toBe(true);
+});
+
 test('layers that the draft names stay clear, and a question of the agent comes by itself', async () => {
   const { host } = await open({ folder: '/projects/shop', session: 'a' });
   const captured: unknown[] = [];

@@ -5,9 +5,16 @@ import { isSummaryBusy } from '../records/subagents';
 import type { BackgroundItem } from '../side-panel/launch-page';
 import { type PanelSession, SidePanel } from '../side-panel/side-panel';
 import { frontCanvas } from '../workspace/expanded-canvas';
-import { EMPTY_SIDE_PANEL, type SidePanelState, sidePanelTabKinds, tabTitle } from '../workspace/panel-tabs';
+import {
+  EMPTY_SIDE_PANEL,
+  type SidePanelState,
+  type SideQuestion,
+  sidePanelTabKinds,
+  tabTitle,
+} from '../workspace/panel-tabs';
 import type { OpenSession } from '../workspace/use-open-session';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
+import type { WorkspaceState } from '../workspace/workspace-state';
 import { MAIN_COLUMN_RESERVE, PANEL_WIDTH, storeWidth } from '../workspace/workspace-storage';
 import type { SessionActivity } from './session-activity';
 
@@ -131,6 +138,11 @@ const NO_SESSION: PanelSession = {
   background: NOTHING,
 };
 
+function sideQuestions({ panels }: WorkspaceState, folder: string | undefined): readonly SideQuestion[] {
+  const tab = folder ? panels.get(folder)?.tabs.find(({ kind }) => kind === 'side') : undefined;
+  return (tab?.kind === 'side' && tab.asked) || NOTHING;
+}
+
 /** The same record while only the words of an answer grow. */
 function usePanelSession(session: OpenSession, activity: SessionActivity): PanelSession {
   const { history, views } = useWorkspace();
@@ -138,7 +150,7 @@ function usePanelSession(session: OpenSession, activity: SessionActivity): Panel
   const { firstMessage, lastMessage, revision, changes: result, subagents, animals, outcomes, isWorking } = activity;
   const hasUndone = live?.view.session?.revert !== undefined;
   const suggestionTurn = turns.findLast(({ text }) => text.trim() !== '')?.id;
-  const asked = useWorkspaceState((state) => state.sideQuestions);
+  const asked = useWorkspaceState((state) => sideQuestions(state, folder));
   const background = useBackground(folder, activity);
   const canvasAgents = useMemo(
     () =>
@@ -171,7 +183,7 @@ function usePanelSession(session: OpenSession, activity: SessionActivity): Panel
         items: asked.filter((item) => item.session === viewSession),
         session: viewSession,
         suggestionTurn,
-        ask: (question: string) => void history.ask(question),
+        ask: (question, failed) => void history.ask(question, failed),
       },
       agents: subagents,
       canvasAgents,

@@ -307,7 +307,7 @@ test('files that an agent links to open beside the conversation', async () => {
 test('nobody writes behind a side panel that covers the conversation', async () => {
   await page.viewport(720, 520);
   const panel = page.getByRole('complementary', { name: 'Side panel' });
-  const tabs = [{ id: 'tab_1', kind: 'new' }];
+  const tabs = [{ id: 'tab_1', kind: 'changes' }];
   persistent.writeJson('varnok-code-panels-v1', { '/work/shop': { open: true, tabs, active: 'tab_1' } });
   await open({ folder: '/work/shop', session: null });
   // It was there before the page was loaded anew, and stays.
@@ -488,6 +488,11 @@ test('around the side panel the keyboard goes to the question that waits, and to
   await button('Side panel').click();
   const search = page.getByRole('searchbox', { name: 'Search files or enter a URL' });
   await expect.element(search).toHaveFocus();
+  await button('New tab').click();
+  await expect.element(search).toHaveFocus();
+  await page.getByRole('button', { name: /^Changes/ }).click();
+  await button('New tab').click();
+  await page.getByRole('tab', { name: /^Changes/ }).click();
   await button('New tab').click();
   await expect.element(search).toHaveFocus();
   await button('Close side panel').click();

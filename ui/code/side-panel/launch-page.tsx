@@ -97,7 +97,7 @@ export function LaunchPage(props: LaunchPageProps) {
         query={query}
         setQuery={setQuery}
         submit={submit}
-        active
+        active={active}
       />
       {words !== '' ? (
         <div className="panel-scroll panel-list" role="listbox" aria-label="Results">

@@ -6,7 +6,7 @@ import { type FormEvent, useContext, useEffect, useRef, useState } from 'react';
 import { useUnsentText } from '../drafts/unsent';
 import { PageKeyboard } from '../files/page-keyboard';
 import { MarkdownText } from '../thread/markdown-text';
-import type { SideQuestion } from '../workspace/workspace-state';
+import type { SideQuestion } from '../workspace/panel-tabs';
 import { suggestSideQuestions } from './question-ideas';
 import './side-question-tab.css';
 
@@ -16,7 +16,8 @@ export interface SideQuestions {
   session: string | undefined;
   /** The latest turn with words; ideas are asked for once for each. */
   suggestionTurn: string | undefined;
-  ask: (question: string) => void;
+  /** `failed` is asked once more, in its place. */
+  ask: (question: string, failed?: SideQuestion) => void;
 }
 
 interface SideQuestionTabProps {
@@ -49,6 +50,10 @@ export function SideQuestionTab({ folder, side, active }: SideQuestionTabProps) 
     ask(text.trim());
     setText('');
   };
+  const retry = (failed: SideQuestion) => {
+    ask(failed.question, failed);
+    field.current?.focus();
+  };
   const take = (idea: string) => {
     setText(isBlank ? idea : `${text.trimEnd()}\n${idea}`);
     field.current?.focus();
@@ -73,18 +78,23 @@ export function SideQuestionTab({ folder, side, active }: SideQuestionTabProps) 
         {items.length === 0 && (ideas === undefined || ideas.length === 0) && (
           <p className="panel-note">Ask about the task without interrupting it.</p>
         )}
-        {items.map(({ question, answer, failed }, at) => (
+        {items.map((item, at) => (
           <section key={at}>
-            <p className="side-asked">{question}</p>
-            {answer === undefined ? (
+            <p className="side-asked">{item.question}</p>
+            {item.answer === undefined ? (
               <p role="status" aria-label="Thinking">
                 <ProcessingLabel label="Thinking…" />
               </p>
-            ) : failed ? (
-              <p className="side-failed">{answer}</p>
+            ) : item.failed ? (
+              <div className="side-failed">
+                <p>{item.answer}</p>
+                <button type="button" className="button low" onClick={() => retry(item)}>
+                  Retry
+                </button>
+              </div>
             ) : (
               <div className="answer markdown">
-                <MarkdownText text={answer} directory={folder} />
+                <MarkdownText text={item.answer} directory={folder} />
               </div>
             )}
           </section>

@@ -15,10 +15,13 @@ interface ConversationsOptions {
   showViews: () => void;
   /** Puts away what lies over the conversation. */
   uncover: () => void;
+  /** What was asked beside a session that is deleted. */
+  forgetQuestions: (session: string) => void;
 }
 
 /** The list of conversations, and all that changes which one is open. */
-export function createConversations({ store, projects, models, showViews, uncover }: ConversationsOptions) {
+export function createConversations(options: ConversationsOptions) {
+  const { store, projects, models, showViews, uncover, forgetQuestions } = options;
   const { run } = store;
   let listings = 0;
   let openings = 0;
@@ -174,7 +177,11 @@ export function createConversations({ store, projects, models, showViews, uncove
     rename: (folder: string, id: string, title: string) =>
       change(folder, id, (session) => code.call('session.rename', { ...session, title }), true),
     archive: (folder: string, id: string) => change(folder, id, (session) => code.call('session.archive', session)),
-    remove: (folder: string, id: string) => change(folder, id, (session) => code.call('session.delete', session)),
+    remove: (folder: string, id: string) =>
+      change(folder, id, async (session) => {
+        await code.call('session.delete', session);
+        forgetQuestions(id);
+      }),
     duplicate: (folder: string, id: string) =>
       run(async () => {
         await projects.ensureOpen(folder, id);

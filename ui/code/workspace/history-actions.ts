@@ -8,14 +8,17 @@ import type { Conversations } from './conversations';
 import { conversationKey, currentPlace } from './current-session';
 import { readRestoreDraft } from './host-records';
 import type { LiveViews } from './live-views';
+import type { SideQuestion } from './panel-tabs';
+import type { PanelActions } from './panels';
 import type { ModelChoices } from './session-models';
-import { type SideQuestion, type WorkspaceStore } from './workspace-state';
+import type { WorkspaceStore } from './workspace-state';
 
 interface HistoryOptions {
   store: WorkspaceStore;
   views: LiveViews;
   conversations: Conversations;
   models: Pick<ModelChoices, 'copy'>;
+  panels: Pick<PanelActions, 'changeQuestions'>;
 }
 
 type DraftPlace = Pick<ReturnType<typeof currentPlace>, 'key' | 'draftKey'>;
@@ -31,7 +34,7 @@ interface TakenBack {
 const NO_TASK = 'There is no task here yet.';
 
 /** Stepping back through a session, and what was said goes back into the composer. */
-export function createHistoryActions({ store, views, conversations, models }: HistoryOptions) {
+export function createHistoryActions({ store, views, conversations, models, panels }: HistoryOptions) {
   const { run, notify } = store;
   /** The last one of each conversation, by its key. */
   const takenBack = new Map<string, TakenBack>();
@@ -179,15 +182,18 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
         const { directory } = current();
         if (directory) await code.call('session.retry', { directory, session });
       }),
-    /** Asks beside the task; a failure shows in place of the answer. */
-    async ask(question: string) {
+    /** Asks beside the task, or once more what `failed`. A failure shows in place of the answer. */
+    async ask(question: string, failed?: SideQuestion) {
       const { directory, session } = current();
       if (!directory) return;
       const asked: SideQuestion = {
         question,
         session: views.newest(conversationKey(directory, session))?.view.session?.id,
       };
-      store.setState(({ sideQuestions }) => ({ sideQuestions: [...sideQuestions, asked] }));
+      const put = (next: SideQuestion, last: SideQuestion) =>
+        panels.changeQuestions(directory, (all) => all.map((item) => (item === last ? next : item)));
+      if (failed) put(asked, failed);
+      else panels.changeQuestions(directory, (all) => [...all, asked]);
       const request = session
         ? code.call('session.aside', { directory, session, question })
         : Promise.reject(new Error(NO_TASK));
@@ -195,9 +201,7 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
         (answer) => ({ ...asked, answer: String(answer) }),
         (error: unknown) => ({ ...asked, answer: failure(error), failed: true }),
       );
-      store.setState(({ sideQuestions }) => ({
-        sideQuestions: sideQuestions.map((item) => (item === asked ? answered : item)),
-      }));
+      put(answered, asked);
     },
   };
 }

@@ -60,8 +60,10 @@ test('terminals are numbered only when there are several, and begin anew after t
 
 test('a reload brings back what can live on', () => {
   const source = { id: 's', kind: 'Image' as const, name: 'cart.png' };
+  const answered = { session: 'a', question: 'Is it tested?', answer: 'Yes.' };
+  const asked = [answered, { session: 'a', question: 'Is it fast?' }];
   const panels = new Map([
-    ['/shop', panelOf({ kind: 'changes' }, { kind: 'side' }, { kind: 'source', source })],
+    ['/shop', panelOf({ kind: 'changes' }, { kind: 'side', asked }, { kind: 'source', source })],
     ['/menu', panelOf({ kind: 'terminal' })],
     ['/closed', { ...panelOf({ kind: 'agent', child: 'c' }), open: false }],
   ]);
@@ -73,6 +75,9 @@ test('a reload brings back what can live on', () => {
     true,
     'changes',
   ]);
+  expect(shop?.tabs[1]).toMatchObject({
+    asked: [answered, { question: 'Is it fast?', answer: 'The answer was interrupted.', failed: true }],
+  });
   expect(readStoredPanels(stored).get('/menu')).toEqual({ ...EMPTY_SIDE_PANEL, active: undefined });
 });
 

@@ -6,6 +6,16 @@ import { isWindows } from '@varnok/shell/lib/platform';
 import type { SessionSource } from '../summary/summary-data';
 import { displayUrl } from './web-addresses';
 
+/** A question asked beside the task. */
+export interface SideQuestion {
+  session?: string;
+  question: string;
+  /** Absent while it is thought about. */
+  answer?: string;
+  /** The answer tells why there is none. */
+  failed?: boolean;
+}
+
 export type TabContent =
   /** The launch page. */
   | { kind: 'new' }
@@ -17,7 +27,8 @@ export type TabContent =
    */
   | { kind: 'changes'; turn?: string; latest?: string; file?: string }
   | { kind: 'agent'; child: string }
-  | { kind: 'side' }
+  /** Of all sessions in the folder, in the order they were asked. */
+  | { kind: 'side'; asked?: readonly SideQuestion[] }
   | { kind: 'files' }
   | { kind: 'source'; source: SessionSource }
   /** Read-only: a copy out of an archive. `wantedLine`, counted from 1, is to be shown first. */

@@ -1,4 +1,4 @@
-import { isPlainObject } from '@varnok/desktop/shared/values';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { desktop } from '@varnok/shell/bridge';
 import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { persistent } from '@varnok/shell/lib/storage';
@@ -14,6 +14,7 @@ import {
   restartTerminals,
   type SidePanelState,
   type SidePanelTab,
+  type SideQuestion,
   sidePanelTabKinds,
   type TabContent,
   type TabKind,
@@ -27,6 +28,7 @@ const inFront = (selector: string) =>
 /** Whoever opens one of these is about to write in its only field. */
 const ASKS_FOR_WORDS: ReadonlySet<TabKind> = new Set(['new', 'files', 'side']);
 const STORED_KEY = 'varnok-code-panels-v1';
+const CUT_OFF = 'The answer was interrupted.';
 
 type Panels = ReadonlyMap<string, SidePanelState>;
 
@@ -47,7 +49,9 @@ export function readStoredPanels(stored: unknown = persistent.readJson(STORED_KE
   return new Map(
     Object.entries(stored).flatMap(([folder, panel]) => {
       if (!isPlainObject(panel) || !Array.isArray(panel.tabs)) return [];
-      const tabs = panel.tabs.filter(isStoredTab);
+      const tabs = panel.tabs
+        .filter(isStoredTab)
+        .map((tab) => (tab.kind === 'side' ? { ...tab, asked: readAsked(tab.asked) } : tab));
       const active = tabs.find(({ id }) => id === panel.active)?.id ?? tabs[0]?.id;
       return [[folder, { open: panel.open === true && tabs.length > 0, tabs, active }]];
     }),
@@ -58,6 +62,16 @@ function isStoredTab(tab: unknown): tab is SidePanelTab {
   if (!isPlainObject(tab) || typeof tab.id !== 'string') return false;
   const [, kind] = Object.entries(sidePanelTabKinds).find(([name]) => name === tab.kind) ?? [];
   return kind?.lives === 'stored' && (kind.needs === null || typeof tab[kind.needs] === 'string');
+}
+
+function readAsked(asked: unknown): SideQuestion[] {
+  if (!Array.isArray(asked)) return [];
+  return asked.filter(isPlainObject).map(({ session, question, answer, failed }) => ({
+    session: optionalString(session),
+    question: String(question),
+    // Who waited for it has gone with the last page.
+    ...(typeof answer === 'string' ? { answer, failed: failed === true } : { answer: CUT_OFF, failed: true }),
+  }));
 }
 
 /** The canvas in front, else the last one among the tabs. */
@@ -104,6 +118,12 @@ export function createPanels(store: WorkspaceStore) {
     if (!last.open || last.active !== current().panel.active || !ASKS_FOR_WORDS.has(tab.kind)) return;
     inFront('.side-panel-page:not([hidden]) :is(input, textarea)')?.focus({ preventScroll: true });
   };
+  /** Of a folder, as long as it has a tab for them. */
+  const changeQuestions = (folder: string, change: (asked: readonly SideQuestion[]) => readonly SideQuestion[]) =>
+    updateUnasked(folder, (panel) => ({
+      ...panel,
+      tabs: panel.tabs.map((tab) => (tab.kind === 'side' ? { ...tab, asked: change(tab.asked ?? []) } : tab)),
+    }));
   const activate = (id: string) => {
     const { folder } = current();
     if (folder) update(folder, (panel) => ({ ...panel, open: true, active: id }));
@@ -184,6 +204,13 @@ export function createPanels(store: WorkspaceStore) {
           const tabs = panel.tabs.map(change);
           return tabs.every((tab, at) => tab === panel.tabs[at]) ? panel : { ...panel, tabs };
         });
+      }
+    },
+    changeQuestions,
+    /** They go with their session. */
+    forgetQuestions(session: string) {
+      for (const folder of store.getState().panels.keys()) {
+        changeQuestions(folder, (asked) => asked.filter((item) => item.session !== session));
       }
     },
     /** In the panel that holds the other tab; behind, where that is behind itself. */

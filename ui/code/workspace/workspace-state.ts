@@ -18,16 +18,6 @@ import type { SidePanelState } from './panel-tabs';
 import { NO_PLACES, type VisitedPlaces } from './visited-places';
 import { readActiveConversation, readLastProject, readSessionModels, readWidth } from './workspace-storage';
 
-/** A question asked beside the task. */
-export interface SideQuestion {
-  session: string | undefined;
-  question: string;
-  /** Absent while it is thought about. */
-  answer?: string;
-  /** The answer tells why there is none. */
-  failed?: boolean;
-}
-
 export interface CanvasRef {
   readonly canvasId: string;
   readonly layerIds: readonly string[];
@@ -85,7 +75,6 @@ export interface WorkspaceState extends PlaceFacts {
   rewound: { key: string; files: number } | undefined;
   /** Where lies what an undo or a rewind of a conversation took away. */
   keptIn: (NonNullable<RestoreDraft['keptIn']> & { key: string }) | undefined;
-  sideQuestions: readonly SideQuestion[];
   /** By folder. */
   panels: ReadonlyMap<string, SidePanelState>;
   /** Of the side panel, in pixels. */
@@ -139,7 +128,6 @@ export function createWorkspaceStore(panels: WorkspaceState['panels']): Workspac
     busyFolder: undefined,
     rewound: undefined,
     keptIn: undefined,
-    sideQuestions: [],
     panels,
     panelWidth: readWidth('panelWidth'),
     canvasExpanded: false,

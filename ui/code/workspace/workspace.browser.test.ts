@@ -105,6 +105,31 @@ test('the keyboard goes to a page that the user brought up, unless they write el
   place.remove();
 });
 
+test('a side question that failed is asked again in its place, and all of them go with their tab', async () => {
+  const host = stubHost({ rows });
+  const { store, panels, history } = await startWorkspace({ folder: '/shop', session: 'a' });
+  const asked = () =>
+    store
+      .getState()
+      .panels.get('/shop')
+      ?.tabs.flatMap((tab) => (tab.kind === 'side' && tab.asked) || []);
+  panels.openTab({ kind: 'side' });
+  host.answers['session.aside'] = new Error('Too busy.');
+  await history.ask('Is it tested?');
+  host.answers['session.aside'] = 'Yes.';
+  await history.ask('Is it fast?');
+  const [failed] = asked() ?? [];
+  expect(failed).toMatchObject({ answer: 'Too busy.', failed: true });
+  await history.ask('Is it tested?', failed);
+  expect(asked()?.map(({ question, answer }) => [question, answer])).toEqual([
+    ['Is it tested?', 'Yes.'],
+    ['Is it fast?', 'Yes.'],
+  ]);
+  panels.closeActiveTab();
+  panels.openTab({ kind: 'side' });
+  expect(asked()).toEqual([]);
+});
+
 test('six sessions at rest are kept beside the open one, and all that work', async () => {
   const host = stubHost({ rows });
   const { views } = await startWorkspace({ folder: '/shop', session: 'a' });

@@ -61,7 +61,8 @@ async function askForm(session: Session, form: AgentForm, signal: AbortSignal): 
   return waitForUser(session, form.id, signal, {
     show: (asked, subagent) => {
       const title = [subagent && `Subagent “${subagent}”`, form.title].filter(Boolean).join(': ');
-      asked.show({ forms: [...asked.live.forms, { ...form, title: title || undefined }] });
+      const from = asked === session ? {} : { subagent: session.id };
+      asked.show({ forms: [...asked.live.forms, { ...form, ...from, title: title || undefined }] });
     },
     hide: (asked) => asked.show({ forms: asked.live.forms.filter(({ id }) => id !== form.id) }),
   });

@@ -56,6 +56,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     const request = requestOf(session);
     if (!request) throw new Error('There is nothing to work on yet. Send a message first.');
     // The request is kept, and can be resumed like any other that was cut off.
+    void host.conversations.began(session).catch(() => {});
     if (left) return;
     const run: Run = { session, stop: new AbortController(), ended };
     runs.set(session.id, run);

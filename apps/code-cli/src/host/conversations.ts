@@ -10,6 +10,8 @@ export interface Conversations {
   unread(): string[];
   /** The session on screen; null for none. */
   visible(session: string | null): Promise<void>;
+  /** A session begins a turn. */
+  began(session: Session): Promise<void>;
   /** A session has ended its work. */
   rested(session: Session): Promise<void>;
   archive(id: string): Promise<void>;
@@ -32,6 +34,10 @@ export function createConversations(host: CodeHost): Conversations {
   const mustRest = (id: string) => {
     if (host.work.running().some((session) => session.id === id)) throw new Error('Stop the task first.');
   };
+  for (const { id, working } of sessions.summaries()) {
+    // Cut off with the last host, which nobody has seen yet.
+    if (working) void update(id, { working: undefined, unread: true }).catch(() => {});
+  }
   return {
     list: () =>
       sessions
@@ -55,12 +61,16 @@ export function createConversations(host: CodeHost): Conversations {
       host.views.visible(session);
       if (session && sessions.summary(session)?.unread) await update(session, { unread: undefined });
     },
+    async began(session) {
+      if (!session.records.parent) await update(session.id, { working: true });
+    },
     async rested(session) {
       if (session.records.parent) return;
       const answered = session.messages.findLast((message) => message.type === 'assistant' && message.model);
       const lastModel = answered?.type === 'assistant' ? answered.model?.id : undefined;
       await update(session.id, {
         activityAt: Date.now(),
+        working: undefined,
         ...(lastModel ? { lastModel } : {}),
         ...(session.id === onScreen ? {} : { unread: true }),
       });

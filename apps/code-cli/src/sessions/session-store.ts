@@ -20,6 +20,8 @@ export interface SessionSummary extends ConversationEntry {
   parent?: string;
   archived?: true;
   unread?: true;
+  /** A turn runs. After a start it tells that one was cut off. */
+  working?: true;
 }
 
 export interface SessionStore {

@@ -197,6 +197,8 @@ export interface SessionPermission {
 
 export interface AgentForm {
   id: string;
+  /** Who asks, in the sessions that started it. */
+  subagent?: string;
   title?: string;
   fields: FormField[];
   metadata?: Record<string, unknown>;

@@ -12,11 +12,16 @@ export interface ConnectionOffer {
   variables: { name: string; set: boolean }[];
 }
 
-export type QuestionFormRecord = Pick<AgentForm, 'id' | 'fields'> & { title: string };
+export type QuestionFormRecord = Pick<AgentForm, 'id' | 'subagent' | 'fields'> & { title: string };
 
 export function readAgentForm(form: unknown): QuestionFormRecord | undefined {
   if (!isPlainObject(form) || typeof form.id !== 'string' || !Array.isArray(form.fields)) return undefined;
-  return { id: form.id, title: optionalString(form.title) ?? 'Question', fields: form.fields.flatMap(readField) };
+  return {
+    id: form.id,
+    subagent: optionalString(form.subagent),
+    title: optionalString(form.title) ?? 'Question',
+    fields: form.fields.flatMap(readField),
+  };
 }
 
 function readField(field: unknown): FormField[] {

@@ -56,16 +56,24 @@ test('a question is answered by keys alone, and a failure leaves the answers', a
   await expect.element(page.getByRole('button', { name: 'Skip' })).toBeDisabled();
 });
 
-test('what was answered and not sent is there again, also after a restart, when the agent asks anew', async () => {
-  const form = { id: 'f2', title: 'New table', fields: [{ key: 'name', type: 'text', title: 'Name' }] };
-  const name = page.getByRole('textbox', { name: 'Name' });
-  root.render(<QuestionForm folder="/work" session="ses" form={form} />);
-  await userEvent.fill(name, 'orders');
-  root.render(<p>Another session</p>);
-  await expect.element(name).not.toBeInTheDocument();
+test('what was entered and not sent is there when the agent asks anew, and gone once it is answered', async () => {
+  const form = (id: string, title: string) => ({ id, title, fields: [{ key: title, type: 'text', title }] });
+  const ask = (asked: ReturnType<typeof form>, child?: string) =>
+    root.render(<QuestionForm key={asked.id} folder="/work" session="ses" form={asked} child={child} />);
+  const field = (title: string) => page.getByRole('textbox', { name: title });
+  ask(form('f1', 'Name'));
+  await userEvent.fill(field('Name'), 'orders');
+  // After a restart.
   sessionStorage.clear();
-  root.render(<QuestionForm folder="/work" session="ses" form={{ ...form, id: 'f3' }} />);
-  await expect.element(name).toHaveValue('orders');
+  ask(form('f2', 'Size'), 'sub');
+  await expect.element(field('Size')).toHaveValue('');
+  ask(form('f3', 'Name of the table'));
+  await expect.element(field('Name of the table')).toHaveValue('orders');
+  await settled();
+  await userEvent.click(page.getByRole('button', { name: 'Answer' }));
+  await userEvent.fill(field('Name of the table'), 'too late');
+  ask(form('f4', 'Colour'));
+  await expect.element(field('Colour')).toHaveValue('');
 });
 
 test('a question takes the keyboard from the composer alone', async () => {

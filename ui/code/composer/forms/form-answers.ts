@@ -1,5 +1,4 @@
 import type { FormField } from '@varnok/desktop/shared/session-records';
-import { isRecord } from '@varnok/desktop/shared/values';
 
 /** By the key of the field; keys come from an agent, so a plain object would not do. */
 export type Answers = ReadonlyMap<string, unknown>;
@@ -19,14 +18,6 @@ export interface Entered {
 
 export function initialAnswers(fields: readonly FormField[]): Answers {
   return new Map(fields.flatMap((field) => (field.default === undefined ? [] : [[field.key, field.default] as const])));
-}
-
-export const storedEntered = ({ answers, others }: Entered) => ({ answers: [...answers], others: [...others] });
-
-/** Nothing when nothing was stored. */
-export function readEntered(stored: unknown): Entered | undefined {
-  if (!isRecord(stored) || !Array.isArray(stored.answers) || !Array.isArray(stored.others)) return undefined;
-  return { answers: new Map(stored.answers), others: new Map(stored.others) };
 }
 
 /** Fields whose conditions hold; the hidden ones among them are answered by their defaults. */

@@ -9,6 +9,7 @@ import { isKeyboardFree } from '../../workspace/keyboard-owner';
 import { focusQuestion, keepKeyboard, useQuestionFocus } from '../dock-place';
 import { useAnswerGuard } from '../stray-keys';
 import type { QuestionFormRecord } from './agent-forms';
+import { readEntered, storedEntered } from './carried-answers';
 import {
   activeFields,
   choose,
@@ -16,11 +17,8 @@ import {
   fieldName,
   fieldOptions,
   formResult,
-  initialAnswers,
   isChosen,
   isNumeric,
-  readEntered,
-  storedEntered,
 } from './form-answers';
 import './ask-card.css';
 
@@ -36,15 +34,13 @@ interface QuestionFormProps {
 
 /** Questions of an agent, in place of the composer or inside a subagent's view. */
 export function QuestionForm({ folder, form, session, isBeside = false, child }: QuestionFormProps) {
-  // An agent that was cut off asks the same again in a new form.
-  const place = `${session} ${JSON.stringify(form.fields)}`;
-  const [{ answers, others }, setEntered] = useState(
-    (): Entered =>
-      readEntered(readUnsent(place, persistent)) ?? { answers: initialAnswers(form.fields), others: new Map() },
-  );
+  // Of whoever asks, not of the form: an agent that was cut off asks again in a new one.
+  const place = `form ${session} ${child ?? form.subagent ?? ''}`;
+  const [{ answers, others }, setEntered] = useState(() => readEntered(readUnsent(place, persistent), form));
   const enter = (change: Partial<Entered>) => {
     const entered = { answers, others, ...change };
-    keepUnsent(place, storedEntered(entered), persistent);
+    // What is typed behind an answer that was sent is for no other form.
+    if (!busy) keepUnsent(place, storedEntered(form, entered), persistent);
     setEntered(entered);
     setError('');
   };
@@ -52,7 +48,9 @@ export function QuestionForm({ folder, form, session, isBeside = false, child }:
   const [busy, setBusy] = useState(false);
   const element = useRef<HTMLFormElement>(null);
   const guard = useAnswerGuard();
-  const visible = activeFields(form.fields, answers).filter(({ hidden }) => !hidden);
+  // The user's own words may come from a form that asked for them.
+  const fields = form.fields.map((field) => (others.has(field.key) ? { ...field, custom: true } : field));
+  const visible = activeFields(fields, answers).filter(({ hidden }) => !hidden);
 
   useQuestionFocus(element, !isBeside && child === undefined);
   useEffect(() => {
@@ -76,7 +74,7 @@ export function QuestionForm({ folder, form, session, isBeside = false, child }:
   };
   const submit = () => {
     if (busy) return;
-    const result = formResult(form.fields, answers, others);
+    const result = formResult(fields, answers, others);
     if ('answer' in result) {
       void reply('session.replyForm', result.answer);
       return;

@@ -76,7 +76,7 @@ function receive({ kind, id, channel, value }: BridgeMessage): void {
 }
 
 const gone = (channel: string) =>
-  new Error(`Error invoking remote method '${channel}': Error: The application has ended`);
+  new Error(`Error invoking remote method '${channel}': Error: The application ended before this was done.`);
 
 function request(channel: string, ...values: unknown[]): Promise<unknown> {
   return new Promise((resolve, reject) => {
