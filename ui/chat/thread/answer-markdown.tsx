@@ -40,7 +40,7 @@ export const AnswerMarkdown = memo(function AnswerMarkdown(props: AnswerMarkdown
 
   return (
     <div className="answer markdown">
-      <Markdown text={text} components={components} plugins={plugins} />
+      <Markdown text={text} components={components} plugins={plugins} keepLines />
     </div>
   );
 });
