@@ -59,6 +59,7 @@ function answerComponents(sources: readonly string[], onSource?: (source: number
               type="button"
               className="chat-citation"
               data-source-number={source + 1}
+              data-source-address={sources[source]}
               aria-label={`View source ${source + 1}`}
               onClick={() => onSource(source)}
             />
