@@ -114,7 +114,11 @@ test('what is written while a message is on its way follows it, and what was ref
   }
   await show(<Sending />);
   await editor().click();
-  await userEvent.keyboard('hi{Enter}a{Enter}b');
+  await userEvent.keyboard('hi{Enter}a{Enter}');
+  // The edge of the box
+  (document.activeElement as HTMLElement).blur();
+  await userEvent.click(document.querySelector('form') ?? document.body, { position: { x: 300, y: 4 } });
+  await userEvent.keyboard('b');
   // As an input method or an emoji picker writes.
   await cdp().send('Input.insertText', { text: '日本' });
   expect(told()).toEqual(['hi']);
@@ -276,4 +280,15 @@ test.each<[string, FrameProps, string]>([
   await show(<Frame {...props} />);
   if (state === 'enabled') await expect.element(button('Send')).toBeEnabled();
   else await expect.element(button('Send')).toBeDisabled();
+});
+
+test('a press into an empty place beside attachments is meant for the text, one on words is not', async () => {
+  const file: ChatUpload = { id: 'a', name: 'a.xlsx', kind: 'xlsx', warning: 'Only the first sheet is read.' };
+  await show(<Frame initial={[{ type: 'file', id: 'a' }]} files={[file]} />);
+  await page.getByText('Only the first sheet is read.').click();
+  await expect.element(editor()).not.toHaveFocus();
+  const cards = page.getByRole('group', { name: 'Attached files' });
+  await cards.click({ position: { x: cards.element().clientWidth - 20, y: 20 } });
+  await userEvent.keyboard('How much?');
+  expect(told()).toContain('How much?');
 });

@@ -143,6 +143,7 @@ export function ChatComposer(props: ChatComposerProps) {
         className="composer chat-composer"
         data-temporary={props.temporary ? '' : undefined}
         aria-busy={uploading}
+        onMouseDown={writeBeside}
         onSubmit={(event) => {
           event.preventDefault();
           submit();
@@ -179,7 +180,7 @@ export function ChatComposer(props: ChatComposerProps) {
             void add(chosen);
           }}
         />
-        <div className="composer-line" ref={line} tabIndex={-1} onMouseDown={writeBeside}>
+        <div className="composer-line" ref={line} tabIndex={-1}>
           <AddMenu
             isOpen={menu !== undefined}
             setOpen={(isOpen) => setMenu(isOpen ? 'button' : undefined)}

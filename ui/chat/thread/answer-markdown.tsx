@@ -40,7 +40,7 @@ export const AnswerMarkdown = memo(function AnswerMarkdown(props: AnswerMarkdown
 
   return (
     <div className="answer markdown">
-      <Markdown text={text} components={components} plugins={plugins} />
+      <Markdown text={text} components={components} plugins={plugins} keepLines />
     </div>
   );
 });
@@ -59,6 +59,7 @@ function answerComponents(sources: readonly string[], onSource?: (source: number
               type="button"
               className="chat-citation"
               data-source-number={source + 1}
+              data-source-address={sources[source]}
               aria-label={`View source ${source + 1}`}
               onClick={() => onSource(source)}
             />

@@ -2,8 +2,9 @@ import { withSourceAddresses } from '@varnok/desktop/shared/chat-thread';
 import { type ChatMessage, isPendingState } from '@varnok/desktop/shared/service-records';
 import type { Retry } from '@varnok/shell/errors/failure-card';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
+import { copyFormatted } from '@varnok/shell/lib/copy-formatted';
 import { useCopied } from '@varnok/shell/lib/use-copied';
-import { useLayoutEffect, useRef } from 'react';
+import { type MouseEvent, useLayoutEffect, useRef } from 'react';
 import { useChat, useChatState } from '../conversation/chat';
 import { mayAct } from '../conversation/chat-state';
 
@@ -71,14 +72,17 @@ function CopyResponseButton({ text, onError }: { text: string; onError: (text: s
   const [isShown, copied] = useCopied(2000);
   const last = useRef('');
   const isCopied = isShown && last.current === text;
-  const copy = () =>
-    navigator.clipboard.writeText(text).then(
+  const copy = ({ currentTarget }: MouseEvent) => {
+    const answer = currentTarget.closest('article')?.querySelector<HTMLElement>('.answer');
+    if (!answer) return;
+    copyFormatted(text, answer).then(
       () => {
         last.current = text;
         copied();
       },
       () => onError('Could not copy. Select and copy the text instead.'),
     );
+  };
   const label = isCopied ? 'Response copied' : 'Copy response';
   return (
     <>

@@ -121,3 +121,23 @@ test('a message on its way stands at the end until the conversation has it', asy
   expect(place.textContent?.match(/Three/g)).toHaveLength(1);
   expect(place.textContent).not.toContain('Delivery');
 });
+
+test('an answer is copied as Markdown, and beside it as it looks, in the colours of wherever it goes', async () => {
+  const written = vi.spyOn(navigator.clipboard, 'write').mockResolvedValue();
+  const url = 'https://a.example/';
+  const sources = [{ url, title: 'A', highlight: '' }];
+  const text = '**Seeblick**\nLindau [1](#source-1)\n\n- [x] `bus`\n\n| Cost |\n|--:|\n| 9 € |\n\n```js\nlet a\n```';
+  const { place } = await showThread([message(0, 'One'), message(1, text, { sources })]);
+  place.querySelector<HTMLElement>('[aria-label="Copy response"]')?.click();
+  const [item] = written.mock.lastCall?.[0] ?? [];
+  const read = async (type: string) => (await item?.getType(type))?.text();
+  expect(await read('text/plain')).toBe(text.replace('#source-1', url));
+  expect((await read('text/html'))?.replace(/>\s+</g, '><')).toBe(
+    `<p dir="auto"><strong>Seeblick</strong><br>Lindau<a href="${url}">[1]</a></p>` +
+      '<ul dir="auto"><li>☑ <code>bus</code></li></ul>' +
+      '<table dir="auto" border="1" cellpadding="6" style="border-collapse: collapse;">' +
+      '<thead><tr><th style="text-align: right;">Cost</th></tr></thead>' +
+      '<tbody><tr><td style="text-align: right;">9 €</td></tr></tbody></table>' +
+      '<pre><code>let a</code></pre>',
+  );
+});

@@ -600,6 +600,27 @@ test('a click allows one command, not also the next one', async () => {
   await expect.element(field).toHaveTextContent('next');
 });
 
+test('a press beside attachments, a goal or the buttons below is meant for the text', async () => {
+  answers['session.goal'] = { objective: 'Ship it', status: 'paused' };
+  const project = { ...props.project, goal: true } as ComposerDockProps['project'];
+  const taskSlot = document.body.appendChild(document.createElement('div'));
+  await show({ project, taskSlot, live: live({}) });
+  await expect.element(page.getByRole('group', { name: 'Goal' })).toBeVisible();
+  paste([picture('cart')]);
+  await expect.element(openPicture).toBeVisible();
+  for (const [place, word] of Object.entries({
+    '.attachments': 'one',
+    '.goal-pill': 'two',
+    '.composer-bar': 'three',
+  })) {
+    (document.activeElement as HTMLElement).blur();
+    const element = document.querySelector(place) ?? document.body;
+    await userEvent.click(element, { position: { x: element.clientWidth / 2, y: 15 } });
+    await userEvent.keyboard(word);
+  }
+  await expect.element(field).toHaveTextContent('onetwothree');
+});
+
 test('an undone goal goes away', async () => {
   answers['session.goal'] = { objective: 'Ship it', status: 'paused' };
   const project = { ...props.project, goal: true } as ComposerDockProps['project'];

@@ -2,6 +2,7 @@ import type { ModelChoice, ProjectState, RestoreDraft } from '@varnok/desktop/sh
 import type { CodeViewEvent, PermissionProfile } from '@varnok/desktop/shared/session-records';
 import { DictationNotice } from '@varnok/shell/composer/dictation-notice';
 import { useFileDrop } from '@varnok/shell/composer/file-drop';
+import { writeBeside } from '@varnok/shell/composer/write-beside';
 import { Icon } from '@varnok/shell/kit/icon';
 import { useNewest } from '@varnok/shell/lib/newest';
 import { isWindows } from '@varnok/shell/lib/platform';
@@ -247,7 +248,7 @@ export function ComposerDock(props: ComposerDockProps) {
   const hasImages = images.length + shots.length + comments.filter(({ image }) => image).length > 0;
 
   return (
-    <div className="composer-dock" inert={opening}>
+    <div className="composer-dock" inert={opening} onMouseDown={writeBeside}>
       {question && (
         <div
           ref={questionSlot}

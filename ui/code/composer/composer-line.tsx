@@ -1,7 +1,6 @@
 import { DictationButtons, SendButton, StopSign } from '@varnok/shell/composer/composer-buttons';
 import { useOneOrTwoRows } from '@varnok/shell/composer/one-or-two-rows';
 import { useRecordingKeys } from '@varnok/shell/composer/recording-keys';
-import { writeBeside } from '@varnok/shell/composer/write-beside';
 import { VoiceWaveform } from '@varnok/shell/dictation/waveform';
 import { Icon } from '@varnok/shell/kit/icon';
 import { type ReactNode, type Ref, useMemo, useRef } from 'react';
@@ -43,7 +42,7 @@ export function ComposerLine(props: ComposerLineProps) {
   useRecordingKeys(line, isRecording, () => void finish(true));
 
   return (
-    <div className="composer-line" ref={line} tabIndex={-1} onMouseDown={writeBeside}>
+    <div className="composer-line" ref={line} tabIndex={-1}>
       {props.addButton}
       <ComposerEditor
         ref={props.ref}

@@ -12,7 +12,7 @@ interface MarkdownTextProps {
 /** What an agent writes. */
 export const MarkdownText = memo(function MarkdownText({ text, directory }: MarkdownTextProps) {
   const components = useMemo(() => linksIn(directory), [directory]);
-  return <Markdown text={text} components={components} plugins={tooltipTitles} />;
+  return <Markdown text={text} components={components} plugins={tooltipTitles} keepLines />;
 });
 
 function linksIn(directory: string | undefined): MarkdownComponents {

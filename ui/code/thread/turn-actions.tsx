@@ -1,6 +1,7 @@
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
 import { IconButton } from '@varnok/shell/kit/icon-button';
+import { copyFormatted } from '@varnok/shell/lib/copy-formatted';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
 import { useCopied } from '@varnok/shell/lib/use-copied';
 import { createContext, type RefObject } from 'react';
@@ -15,9 +16,7 @@ export interface MessageActions {
 export const MessageActionsContext = createContext<MessageActions | undefined>(undefined);
 
 /** The text as it is seen, not its source. */
-export function copyElementText(element: HTMLElement): Promise<void> {
-  return navigator.clipboard.writeText(element.innerText.trim());
-}
+export const copyElementText = (element: HTMLElement) => copyFormatted(element.innerText.trim(), element);
 
 function ActionButton(props: { icon: IconName; label: string; tooltip?: string; run: () => void }) {
   const { icon, label, tooltip, run } = props;

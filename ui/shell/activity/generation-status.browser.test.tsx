@@ -1,6 +1,7 @@
 import type { ChatImageOptions } from '@varnok/desktop/shared/service-records';
-import { expect, test } from 'vitest';
-import { show } from '../testing/show';
+import { useState } from 'react';
+import { expect, test, vi } from 'vitest';
+import { settled, show } from '../testing/show';
 import { GenerationStatus, type PendingAnswer } from './generation-status';
 
 const image: ChatImageOptions = {
@@ -32,4 +33,24 @@ test.each<[Partial<PendingAnswer>, string | null]>([
 ])('an answer like %j says %s', async (answer, expected) => {
   const place = await show(<GenerationStatus state="queued" text="" {...answer} />);
   expect(place.querySelector('[role=status]')?.getAttribute('aria-label') ?? null).toBe(expected);
+});
+
+test('an answer whose words stay away is awaited again, until the next one', async () => {
+  vi.useFakeTimers();
+  let write = (_: string) => {};
+  function Growing() {
+    const [text, setText] = useState('Well');
+    write = setText;
+    return <GenerationStatus state="responding" text={text} />;
+  }
+  const place = await show(<Growing />);
+  await settled(() => vi.advanceTimersByTime(4000));
+  await settled(() => write('Well, I'));
+  await settled(() => vi.advanceTimersByTime(4000));
+  expect(place.textContent).toBe('');
+  await settled(() => vi.advanceTimersByTime(1000));
+  expect(place.querySelector('[role=status]')?.ariaLabel).toBe('Preparing response…');
+  await settled(() => write('Well, I think'));
+  expect(place.textContent).toBe('');
+  vi.useRealTimers();
 });

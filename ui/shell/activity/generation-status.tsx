@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@varnok/desktop/shared/service-records';
+import { useEffect, useState } from 'react';
 import { ImageWaitAnimation } from './image-wait';
 import { ProcessingLabel } from './processing-label';
 
@@ -22,9 +23,18 @@ const fileTexts = {
   run_code: 'Creating file…',
 } as const;
 
-/** What an answer does until there is something to read or to see. */
+/** Milliseconds without a new word, after which a half answer would look whole. */
+const SILENCE = 5000;
+
+/** What an answer does until there is something to read or to see, and when its words stay away. */
 export function GenerationStatus(answer: PendingAnswer) {
-  const { state, image, generated, video } = answer;
+  const { state, text: written, image, generated, video } = answer;
+  const [silentAt, setSilentAt] = useState<string>();
+  useEffect(() => {
+    if (state !== 'responding') return undefined;
+    const timer = setTimeout(() => setSilentAt(written), SILENCE);
+    return () => clearTimeout(timer);
+  }, [state, written]);
   if (video?.result) return null;
   if (video && (state === 'queued' || state === 'responding')) {
     return <ImageWaitAnimation aspectRatio={video.aspect_ratio ?? '16:9'} label={videoText(video)} />;
@@ -33,7 +43,7 @@ export function GenerationStatus(answer: PendingAnswer) {
     const label = image.references.length > 0 ? 'Editing image' : 'Creating image';
     return <ImageWaitAnimation aspectRatio={image.aspectRatio} label={label} />;
   }
-  const text = generated ? undefined : statusText(answer);
+  const text = generated ? undefined : statusText(answer, silentAt === written);
   if (!text) return null;
   return (
     <p className="generation-status" role="status" aria-label={text}>
@@ -48,7 +58,8 @@ function videoText({ state, provider_state }: NonNullable<PendingAnswer['video']
   return provider_state === 'running' ? 'Creating video' : 'Preparing video';
 }
 
-export function statusText({ state, text, file_activity, search_activity }: PendingAnswer): string | undefined {
+function statusText(answer: PendingAnswer, isSilent: boolean): string | undefined {
+  const { state, text, file_activity, search_activity } = answer;
   switch (state) {
     case 'queued':
       return 'Preparing response…';
@@ -61,7 +72,7 @@ export function statusText({ state, text, file_activity, search_activity }: Pend
       return (search_activity && searchTexts[search_activity]) ?? 'Searching…';
     case 'responding':
       if (file_activity) return fileTexts[file_activity] ?? 'Preparing response…';
-      return text.trim() ? undefined : 'Preparing response…';
+      return text.trim() && !isSilent ? undefined : 'Preparing response…';
     default:
       return undefined;
   }

@@ -43,3 +43,14 @@ test('a line breaks where a table or a sentence says so, and no other tag does a
   expect(place.querySelector('td')?.innerText).toBe('one\ntwo');
   expect(place.querySelector('p')?.innerText).toBe('three\nfour <i>five</i>');
 });
+
+test('an answer keeps the ends of its lines, except where they were only full', async () => {
+  const full = `${'Lines of this width were wrapped '.repeat(3)}\nand go on.`;
+  const letter = `- Seeblick\n  *Uferweg 12*\n  **Lindau**\n\n> Kind regards\n> M. Brandt  \n> Teacher\n\n${full}`;
+  const shown = await show(<Markdown text={letter} keepLines />);
+  const lines = (name: string) => shown.querySelector<HTMLElement>(name)?.innerText.split('\n');
+  expect(lines('li')).toEqual(['Seeblick', 'Uferweg 12', 'Lindau']);
+  expect(lines('blockquote')).toEqual(['Kind regards', 'M. Brandt', 'Teacher']);
+  expect(lines(':scope > p')).toHaveLength(1);
+  expect((await showText(letter)).querySelector('li')?.innerText).toBe('Seeblick Uferweg 12 Lindau');
+});

@@ -14,6 +14,8 @@ interface MarkdownProps {
   components?: MarkdownComponents;
   /** Leaves raw HTML out in place of showing it as it is written. */
   skipHtml?: boolean;
+  /** Lines end where they do in the text, as models write addresses. Files are wrapped at some width instead. */
+  keepLines?: boolean;
   /**
    * Plugins for the tree of one block; `start` is to be added to the offsets of
    * its positions. Give the same function as long as nothing changes.
@@ -33,11 +35,12 @@ export const Markdown = memo(function Markdown({ text, ...options }: MarkdownPro
 });
 
 const Block = memo(function Block(props: Omit<MarkdownProps, 'text'> & { block: MarkdownBlock }) {
-  const { block, components, plugins, skipHtml } = props;
+  const { block, components, plugins, skipHtml, keepLines } = props;
+  const lines = keepLines && !WRAPPED.test(block.text) ? [lineBreaks, lineEnds] : [lineBreaks];
   return (
     <ReactMarkdown
       remarkPlugins={[[alreadyParsed, block]]}
-      rehypePlugins={[lineBreaks, ...(skipHtml ? [] : [htmlBlocks]), directions, ...(plugins?.(block.start) ?? [])]}
+      rehypePlugins={[...lines, ...(skipHtml ? [] : [htmlBlocks]), directions, ...(plugins?.(block.start) ?? [])]}
       components={components ? { ...ownComponents, ...components } : ownComponents}
       skipHtml={skipHtml}
       urlTransform={keepFileLinks}
@@ -60,8 +63,28 @@ const lineBreaks = () => breakLines;
 function breakLines(parent: TreeParent) {
   parent.children = parent.children.map((child) => {
     if (child.type === 'element') breakLines(child);
-    const isBreak = child.type === 'raw' && /^<br\s*\/?>$/i.test(child.value.trim());
-    return isBreak ? { type: 'element', tagName: 'br', properties: {}, children: [] } : child;
+    return child.type === 'raw' && /^<br\s*\/?>$/i.test(child.value.trim()) ? lineBreak() : child;
+  });
+}
+
+const lineBreak = (): TreeNode => ({ type: 'element', tagName: 'br', properties: {}, children: [] });
+
+/** A long line that goes on with a small letter ended only because it was full. "a)" begins a point of its own. */
+const WRAPPED = /^.{60,}\n[ \t>]*\p{Ll}[\p{Ll} ]/mu;
+
+const lineEnds = () => breakAtLineEnds;
+function breakAtLineEnds(parent: TreeParent) {
+  parent.children = parent.children.flatMap((child): TreeNode[] => {
+    if (child.type === 'element') breakAtLineEnds(child);
+    // Without a position it only keeps elements apart.
+    if (child.type !== 'text' || !child.position) return [child];
+    const { start, end } = child.position;
+    let offset = start.offset ?? 0;
+    return child.value.split('\n').flatMap((value, at) => {
+      const line: TreeNode = { type: 'text', value, position: { start: { ...start, offset }, end } };
+      offset += value.length + 1;
+      return [...(at > 0 ? [lineBreak()] : []), ...(value ? [line] : [])];
+    });
   });
 }
 

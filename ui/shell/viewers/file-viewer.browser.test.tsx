@@ -5,7 +5,7 @@ import { makePdf } from '../testing/make-pdf';
 import { show } from '../testing/show';
 import { FileViewer } from './file-viewer';
 
-type Answer = () => Response;
+type Answer = () => Response | Promise<Response>;
 const json =
   (value: unknown, status = 200) =>
   () =>
@@ -88,9 +88,15 @@ test('versions are told by the service, and a failure can be tried again', async
 });
 
 test('of many versions the shown one is in sight, and the wheel leads to the others', async () => {
-  await page.viewport(600, 400);
-  const history = [...'bcdefghijklmnopqrstuvwxyza'].map((id) => ({ id, kind: 'zip', reference: { id, kind: 'file' } }));
-  await open({ kind: 'zip', history });
+  await page.viewport(900, 400);
+  const history = [...'bcdefghijklmnopqrstuvwxyza'].map((id) => ({ id, kind: 'md', reference: { id, kind: 'file' } }));
+  let answer = (_: Response) => {};
+  const content = new Promise<Response>((resolve) => (answer = resolve));
+  await open({ mime: 'text/markdown', kind: 'md', history }, { 'GET content': [() => content] });
+  await expect.element(button('Version 26')).toBeInViewport({ ratio: 0.9 });
+  // The tools of the file come with its text, and take their room.
+  answer(new Response('# Menu'));
+  await expect.element(button('Preview')).toBeVisible();
   await expect.element(button('Version 26')).toBeInViewport({ ratio: 0.9 });
   const strip = page.getByRole('navigation', { name: 'File versions' });
   strip.element().dispatchEvent(new WheelEvent('wheel', { deltaY: -5000, bubbles: true }));

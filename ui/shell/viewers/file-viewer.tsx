@@ -147,7 +147,13 @@ export function FileViewer(props: FileViewerProps) {
   );
 }
 
-const reveal = (version: HTMLElement | null) => version?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+/** Keeps the shown version in sight: the file's name and tools come later, and take room from the versions. */
+function reveal(version: HTMLElement | null) {
+  if (!version?.parentElement) return undefined;
+  const room = new ResizeObserver(() => version.scrollIntoView({ block: 'nearest', inline: 'nearest' }));
+  room.observe(version.parentElement);
+  return () => room.disconnect();
+}
 const iconOf = (kind: string | undefined) => (kind === 'image' || kind === 'video' ? kind : 'file');
 
 /** Tab goes round the panel and the composer before it, never into what they cover. */
