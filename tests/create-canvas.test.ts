@@ -200,7 +200,8 @@ test('finished pictures on the way stay, and the chosen version of one is its pi
   await page.mouse.click(x, y);
   await page.keyboard.type(' cub');
   await page.keyboard.press('Escape');
-  await make(5, 'Fox cub', 'Owl', 'Hen');
+  await make(5, 'Hen');
+  await make(3, 'Fox cub', 'Owl');
 });
 
 test('the last thing that was done is taken back first, also after a look at another product', async () => {

@@ -47,7 +47,7 @@ export async function generateNode(
 }
 
 /** What the service is asked for when this flows into the node. */
-export function wantedOf(node: CreateNode, payload: CreatePayload) {
+function wantedOf(node: CreateNode, payload: CreatePayload) {
   const refs = [...payload.references];
   return { prompt: instructionText(payload), settings: runSettings(node, refs), refs };
 }
