@@ -1,3 +1,4 @@
+import type { CreateGraph } from '@varnok/desktop/shared/service-records';
 import type { MakePicture } from '@varnok/service/results/picture';
 import type { Page, Route } from 'playwright';
 import sharp from 'sharp';
@@ -336,6 +337,28 @@ test('what still waited for its turn when Create was left is told of', async () 
   await page.evaluate(() => history.back());
   await page.getByText('Not everything was made').waitFor();
   await expect.poll(states).toEqual(['instruction', 'photo', 'draft']);
+});
+
+test('a connection is drawn out where another one leaves the bubble, and ends at the one that comes to meet it', async () => {
+  const add = async (x: number, y: number) => {
+    await page.mouse.click(x, y, { button: 'right' });
+    await page.locator('[data-option=image]').click();
+    await page.keyboard.press('Escape');
+  };
+  await add(420, 300);
+  await add(700, 300);
+  await add(700, 600);
+  await connect(0, await middleOf(1));
+  const [source, target] = [await middleOf(0), await middleOf(2)];
+  await drag({ x: source.x + 80, y: source.y }, { x: target.x - 100, y: target.y });
+  const graph = async (): Promise<CreateGraph> => (await sessionOf()).graph;
+  const [first, second, third] = (await graph()).nodes.map(({ id }) => id);
+  await expect
+    .poll(async () => (await graph()).edges)
+    .toEqual([
+      { from: first, to: second },
+      { from: first, to: third },
+    ]);
 });
 
 test('while a picture is made its words can be changed and the rest can’t, also after a look at another product', async () => {
