@@ -319,7 +319,7 @@ test('by keyboard alone one comes back to the very word, and makes a picture of 
   await expect.poll(states).toEqual(['instruction', 'photo']);
 });
 
-test('what still waited for its turn when Create was left is told of', async () => {
+test('what was begun goes on while one looks at another product, but not without the window', async () => {
   await write('A harbour', 420, 200);
   await connect(0, { x: 700, y: 300 });
   await choose('Image');
@@ -328,15 +328,30 @@ test('what still waited for its turn when Create was left is told of', async () 
   await page.getByRole('group', { name: 'Creation actions' }).getByRole('button', { name: 'Image' }).click();
   await page.keyboard.press('Escape');
   await connect(0, await middleOf(2));
-  await bubbles().nth(2).getByRole('button').click();
-  await choose('Generate');
-  await expect.poll(() => asked.length).toBe(1);
+  const generate = async () => {
+    await bubbles().nth(2).getByRole('button').click();
+    await choose('Generate');
+  };
+  await generate();
   await page.evaluate(() => history.pushState(null, '', '/chat'));
   await bubbles().first().waitFor({ state: 'detached' });
+  await expect.poll(() => asked.length).toBe(1);
   asked[0]?.finish();
+  await expect.poll(() => asked.length).toBe(2);
   await page.evaluate(() => history.back());
+  await expect.poll(states).toEqual(['instruction', 'photo', 'running']);
+  asked[1]?.finish();
+  await expect.poll(states).toEqual(['instruction', 'photo', 'photo']);
+
+  const { x, y } = await middleOf(0);
+  await page.mouse.click(x, y);
+  await page.keyboard.type(' at dawn');
+  await page.keyboard.press('Escape');
+  await generate();
+  await expect.poll(() => asked.length).toBe(3);
+  await page.reload();
+  asked[2]?.finish();
   await page.getByText('Not everything was made').waitFor();
-  await expect.poll(states).toEqual(['instruction', 'photo', 'draft']);
 });
 
 test('a connection is drawn out where another one leaves the bubble, and ends at the one that comes to meet it', async () => {
