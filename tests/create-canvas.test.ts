@@ -376,6 +376,39 @@ test('a connection is drawn out where another one leaves the bubble, and ends at
     ]);
 });
 
+test('a new picture is taken back by keys and comes back, but not while it is being made', async () => {
+  await write('A harbour', 420, 200);
+  await connect(0, { x: 700, y: 300 });
+  await choose('Image');
+  await choose('Generate');
+  await expect.poll(() => asked.length).toBe(1);
+  await page.keyboard.press('Control+z');
+  await expect.poll(states).toEqual(['instruction', 'running']);
+  asked[0]?.finish();
+  await expect.poll(states).toEqual(['instruction', 'photo']);
+  for (const [keys, state] of [
+    ['Control+z', 'draft'],
+    ['Control+Shift+z', 'photo'],
+    ['Control+z', 'draft'],
+    ['Control+y', 'photo'],
+  ] as const) {
+    await page.keyboard.press(keys);
+    await expect.poll(states).toEqual(['instruction', state]);
+  }
+
+  await page.mouse.click(700, 600, { button: 'right' });
+  await page.locator('.create-orbit-choice:focus').press('Control+z');
+  await expect.poll(states).toEqual(['instruction', 'photo']);
+  for (const [keys, left] of [
+    ['Control+z', []],
+    ['Control+y', ['instruction', 'photo']],
+  ] as const) {
+    // The picture, its bubble, the words, theirs.
+    for (let step = 0; step < 4; step += 1) await page.keyboard.press(keys);
+    await expect.poll(states).toEqual(left);
+  }
+});
+
 test('while a picture is made its words can be changed and the rest can’t, also after a look at another product', async () => {
   await write('A harbour', 420, 200);
   await connect(0, { x: 700, y: 300 });
@@ -462,9 +495,13 @@ test('an instruction is changed by who writes in it alone, and deleted by its ri
   await page.mouse.click(x, y);
   await page.keyboard.type(' later');
   await page.keyboard.press('Escape');
-  const written = await texts();
-  await page.keyboard.press('Control+z');
-  expect(await texts()).toEqual(written);
+  for (const [keys, text] of [
+    ['Control+z', 'At night'],
+    ['Control+Shift+z', 'At night later'],
+  ] as const) {
+    await page.keyboard.press(keys);
+    await expect.poll(texts).toEqual(['A harbour', text]);
+  }
 
   // A double click selects the word below the pointer, whatever was selected before.
   const selectAt = async (left: number) => {
