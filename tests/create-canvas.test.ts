@@ -1,3 +1,4 @@
+import type { CreateGraph } from '@varnok/desktop/shared/service-records';
 import type { MakePicture } from '@varnok/service/results/picture';
 import type { Page, Route } from 'playwright';
 import sharp from 'sharp';
@@ -200,7 +201,8 @@ test('finished pictures on the way stay, and the chosen version of one is its pi
   await page.mouse.click(x, y);
   await page.keyboard.type(' cub');
   await page.keyboard.press('Escape');
-  await make(5, 'Fox cub', 'Owl', 'Hen');
+  await make(5, 'Hen');
+  await make(3, 'Fox cub', 'Owl');
 });
 
 test('the last thing that was done is taken back first, also after a look at another product', async () => {
@@ -323,7 +325,7 @@ test('by keyboard alone one comes back to the very word, and makes a picture of 
   await expect.poll(states).toEqual(['instruction', 'photo']);
 });
 
-test('what still waited for its turn when Create was left is told of', async () => {
+test('what was begun goes on while one looks at another product, but not without the window', async () => {
   await write('A harbour', 420, 200);
   await connect(0, { x: 700, y: 300 });
   await choose('Image');
@@ -332,15 +334,85 @@ test('what still waited for its turn when Create was left is told of', async () 
   await page.getByRole('group', { name: 'Creation actions' }).getByRole('button', { name: 'Image' }).click();
   await page.keyboard.press('Escape');
   await connect(0, await middleOf(2));
-  await bubbles().nth(2).getByRole('button').click();
-  await choose('Generate');
-  await expect.poll(() => asked.length).toBe(1);
+  const generate = async () => {
+    await bubbles().nth(2).getByRole('button').click();
+    await choose('Generate');
+  };
+  await generate();
   await page.evaluate(() => history.pushState(null, '', '/chat'));
   await bubbles().first().waitFor({ state: 'detached' });
+  await expect.poll(() => asked.length).toBe(1);
   asked[0]?.finish();
+  await expect.poll(() => asked.length).toBe(2);
   await page.evaluate(() => history.back());
+  await expect.poll(states).toEqual(['instruction', 'photo', 'running']);
+  asked[1]?.finish();
+  await expect.poll(states).toEqual(['instruction', 'photo', 'photo']);
+
+  const { x, y } = await middleOf(0);
+  await page.mouse.click(x, y);
+  await page.keyboard.type(' at dawn');
+  await page.keyboard.press('Escape');
+  await generate();
+  await expect.poll(() => asked.length).toBe(3);
+  await page.reload();
+  asked[2]?.finish();
   await page.getByText('Not everything was made').waitFor();
-  await expect.poll(states).toEqual(['instruction', 'photo', 'draft']);
+});
+
+test('a connection is drawn out where another one leaves the bubble, and ends at the one that comes to meet it', async () => {
+  const add = async (x: number, y: number) => {
+    await page.mouse.click(x, y, { button: 'right' });
+    await page.locator('[data-option=image]').click();
+    await page.keyboard.press('Escape');
+  };
+  await add(420, 300);
+  await add(700, 300);
+  await add(700, 600);
+  await connect(0, await middleOf(1));
+  const [source, target] = [await middleOf(0), await middleOf(2)];
+  await drag({ x: source.x + 80, y: source.y }, { x: target.x - 100, y: target.y });
+  const graph = async (): Promise<CreateGraph> => (await sessionOf()).graph;
+  const [first, second, third] = (await graph()).nodes.map(({ id }) => id);
+  await expect
+    .poll(async () => (await graph()).edges)
+    .toEqual([
+      { from: first, to: second },
+      { from: first, to: third },
+    ]);
+});
+
+test('a new picture is taken back by keys and comes back, but not while it is being made', async () => {
+  await write('A harbour', 420, 200);
+  await connect(0, { x: 700, y: 300 });
+  await choose('Image');
+  await choose('Generate');
+  await expect.poll(() => asked.length).toBe(1);
+  await page.keyboard.press('Control+z');
+  await expect.poll(states).toEqual(['instruction', 'running']);
+  asked[0]?.finish();
+  await expect.poll(states).toEqual(['instruction', 'photo']);
+  for (const [keys, state] of [
+    ['Control+z', 'draft'],
+    ['Control+Shift+z', 'photo'],
+    ['Control+z', 'draft'],
+    ['Control+y', 'photo'],
+  ] as const) {
+    await page.keyboard.press(keys);
+    await expect.poll(states).toEqual(['instruction', state]);
+  }
+
+  await page.mouse.click(700, 600, { button: 'right' });
+  await page.locator('.create-orbit-choice:focus').press('Control+z');
+  await expect.poll(states).toEqual(['instruction', 'photo']);
+  for (const [keys, left] of [
+    ['Control+z', []],
+    ['Control+y', ['instruction', 'photo']],
+  ] as const) {
+    // The picture, its bubble, the words, theirs.
+    for (let step = 0; step < 4; step += 1) await page.keyboard.press(keys);
+    await expect.poll(states).toEqual(left);
+  }
 });
 
 test('while a picture is made its words can be changed and the rest can’t, also after a look at another product', async () => {
@@ -429,9 +501,13 @@ test('an instruction is changed by who writes in it alone, and deleted by its ri
   await page.mouse.click(x, y);
   await page.keyboard.type(' later');
   await page.keyboard.press('Escape');
-  const written = await texts();
-  await page.keyboard.press('Control+z');
-  expect(await texts()).toEqual(written);
+  for (const [keys, text] of [
+    ['Control+z', 'At night'],
+    ['Control+Shift+z', 'At night later'],
+  ] as const) {
+    await page.keyboard.press(keys);
+    await expect.poll(texts).toEqual(['A harbour', text]);
+  }
 
   // A double click selects the word below the pointer, whatever was selected before.
   const selectAt = async (left: number) => {

@@ -23,7 +23,7 @@ import { followFields } from './session/left-field';
 import { switchSession } from './session/temporary-canvas';
 import { pingActivity } from './session/temporary-entry';
 import { Stage } from './stage/stage';
-import { startStudio } from './start-studio';
+import { enterStudio, leaveStudio } from './start-studio';
 import { type Studio, StudioContext, useStudio, useStudioState } from './studio';
 import './create-canvas.css';
 
@@ -39,9 +39,9 @@ interface CreateCanvasProps {
 export function CreateCanvas({ wendle = false, userId, name, image }: CreateCanvasProps) {
   const [studio, setStudio] = useState<Studio>();
   useLayoutEffect(() => {
-    const started = startStudio(userId);
+    const started = enterStudio(userId);
     setStudio(started.studio);
-    return started.end;
+    return () => leaveStudio(started);
   }, [userId]);
   return (
     studio && (

@@ -110,6 +110,12 @@ export function useStudioState<T>(select: (state: StudioState) => T): T {
 
 export const isIdle = ({ work }: Studio) => !work.busy && !work.sequence;
 
+/** Whether the open canvas can be changed. */
+export function canAct({ store, work }: Studio): boolean {
+  const { session, attaching } = store.getState();
+  return session !== undefined && !work.busy && !attaching;
+}
+
 /** Nothing that belongs to one bubble or connection stays open. */
 export const NOTHING_OPEN = {
   orbit: undefined,

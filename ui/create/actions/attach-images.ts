@@ -4,7 +4,8 @@ import { RequestError } from '@varnok/shell/lib/request-json';
 import { sizeProblem, uploadFile } from '@varnok/shell/lib/upload-file';
 import { putNodes, stepFrom } from '../graph/edit-graph';
 import { type AttachmentPlacement, type Studio, showFailure } from '../studio';
-import { isLocked, nodeOf, saveUndoable } from './node-actions';
+import { isLocked, nodeOf } from './node-actions';
+import { saveStep } from './undo';
 
 export const pictureTypes = ['image/jpeg', 'image/png', 'image/webp'];
 const MOST = 4;
@@ -71,7 +72,7 @@ function nodesFor(node: CreateNode, uploads: readonly ChatUpload[]): CreateNode[
 export async function placeAttachedImages(studio: Studio, { session, nodes }: AttachmentPlacement): Promise<boolean> {
   const { store } = studio;
   if (store.getState().session?.id !== session) return false;
-  const isPlaced = await saveUndoable(studio, (graph) => putNodes(graph, nodes));
+  const isPlaced = await saveStep(studio, (graph) => putNodes(graph, nodes));
   if (isPlaced) store.setState({ placement: undefined, error: '' });
   return isPlaced;
 }

@@ -3,7 +3,7 @@ import { oneOf } from '@varnok/desktop/shared/values';
 import { changeNode } from '../graph/edit-graph';
 import { showVersion } from '../graph/generations';
 import type { Studio } from '../studio';
-import { saveUndoable } from './node-actions';
+import { saveStep } from './undo';
 
 /**
  * Shows another version of what is previewed. The bubble has it from now on, also for all that is made of it.
@@ -21,7 +21,7 @@ export async function chooseVersion(
   store.setState({ previewed: { ...previewed, reference: version } });
   const until = versions.slice(0, versions.findIndex(({ id }) => id === version.id) + 1);
   const attachment = until.map(readReference).findLast((reference) => reference?.kind === 'attachment');
-  const isSaved = await saveUndoable(studio, (graph) =>
+  const isSaved = await saveStep(studio, (graph) =>
     changeNode(graph, previewed.node, (node) => showVersion(session, node, version, attachment)),
   );
   if (!isSaved && store.getState().previewed?.reference === version) store.setState({ previewed });

@@ -1,15 +1,15 @@
 import type { CreateNode } from '@varnok/desktop/shared/service-records';
 import { cancelReason, throwIfCancelled } from '../graph/cancelling';
-import { unchangedResult } from '../graph/generations';
+import { isFinished } from '../graph/generations';
 import { isAnyRunPending, mediumOf, resultOf, runOf } from '../graph/graph-records';
 import type { CreatePayload } from '../graph/payloads';
-import { type AssetOf, type GraphWalk, type KeptResult, planContracts, walkGraph } from '../graph/plan-run';
+import { type AssetOf, type GraphWalk, planContracts, walkGraph } from '../graph/plan-run';
 import { runSequence } from '../graph/run-sequence';
 import { forgetAsked, noteAsked } from '../session/cut-off';
 import { flushInstructionDrafts, withTexts } from '../session/flush-texts';
 import { restingNow } from '../session/follow-session';
 import { isIdle, NOTHING_OPEN, type Studio, showFailure } from '../studio';
-import { generateNode, wantedOf } from './generate-node';
+import { generateNode } from './generate-node';
 
 /** Makes a node's picture or video out of all that flows into it, and shows whatever goes wrong. */
 export async function generateFromNode(studio: Studio, target: CreateNode): Promise<void> {
@@ -28,15 +28,10 @@ export async function generateFromNode(studio: Studio, target: CreateNode): Prom
     if (!(await flushInstructionDrafts(studio)) || isPending()) return;
     throwIfCancelled(signal);
     const asset: AssetOf = (node) => resultOf(store.getState().session ?? { runs: [] }, node);
-    const kept: KeptResult = (node, payload) => {
-      const { session: now } = store.getState();
-      return now && unchangedResult(now, node, wantedOf(node, payload));
-    };
-    const walk = checkedWalk(studio, target.id, asset, kept);
+    const walk = checkedWalk(studio, target.id, asset);
     store.setState({ locked: new Set(walk.nodes.map((node) => node.id)) });
     await runSequence(walk, {
       asset,
-      kept,
       signal,
       unhandled: () => store.setState({ error: 'Some content has no compatible destination after this bubble.' }),
       travel: (edge, payload, options) => packets.travel(edge, payload, options),
@@ -57,14 +52,15 @@ export async function generateFromNode(studio: Studio, target: CreateNode): Prom
   }
 }
 
-function checkedWalk({ store }: Studio, id: string, asset: AssetOf, kept: KeptResult): GraphWalk {
+function checkedWalk({ store }: Studio, id: string, asset: AssetOf): GraphWalk {
   const { session, texts, capabilities } = store.getState();
   if (!session) throw new Error('This session is unavailable.');
-  const walk = walkGraph({ ...session.graph, nodes: withTexts(session.graph.nodes, texts) }, id);
+  const graph = { ...session.graph, nodes: withTexts(session.graph.nodes, texts) };
+  const walk = walkGraph(graph, id, (node) => isFinished({ ...session, graph }, node));
   if (walk.nodes.some((node) => runOf(session, node)?.status === 'unknown')) {
     throw new Error('Generation needs reconciliation before continuing.');
   }
-  const { generating } = planContracts(walk, asset, kept);
+  const { generating } = planContracts(walk, asset);
   if (walk.nodes.some((node) => generating.has(node.id) && !capabilities[mediumOf(node)])) {
     throw new Error('Creation is unavailable for a connected model.');
   }

@@ -16,6 +16,7 @@ import { getSession, isUnanswered, startRun } from '../session/create-requests';
 import { takeRuns } from '../session/follow-session';
 import { saveGraph } from '../session/save-session';
 import type { Studio } from '../studio';
+import { saveStep } from './undo';
 
 /** How often a request is sent again that got no answer. */
 const TRIES = 3;
@@ -36,7 +37,7 @@ export async function generateNode(
 
   const asked = wantedOf(node, payload);
   const key = lostKey(node, asked) ?? crypto.randomUUID();
-  const isSaved = await saveGraph(studio, (graph) =>
+  const isSaved = await saveStep(studio, (graph) =>
     changeNode(graph, id, (each) => beginGeneration(session, each, key, asked)),
   );
   if (!isSaved) throw new Error('Could not save this generation.');
@@ -47,7 +48,7 @@ export async function generateNode(
 }
 
 /** What the service is asked for when this flows into the node. */
-export function wantedOf(node: CreateNode, payload: CreatePayload) {
+function wantedOf(node: CreateNode, payload: CreatePayload) {
   const refs = [...payload.references];
   return { prompt: instructionText(payload), settings: runSettings(node, refs), refs };
 }

@@ -12,16 +12,15 @@ import {
   disconnect,
   freePlace,
   placeBeside,
-  putBack,
   removeNodes,
 } from '../graph/edit-graph';
 import { takeBackFailed } from '../graph/generations';
 import { isInWorld, type Point, placeAround, resultOf, runOf } from '../graph/graph-records';
-import { imageSettingsOf, videoSettingsOf } from '../graph/settings';
+import { settingsOf } from '../graph/settings';
 import { toWorld } from '../scene/scene';
-import { withTexts } from '../session/flush-texts';
 import { saveGraph, saveSession } from '../session/save-session';
-import type { Studio, StudioState } from '../studio';
+import { canAct, type Studio, type StudioState } from '../studio';
+import { saveStep } from './undo';
 
 type Locks = Pick<StudioState, 'locked'>;
 
@@ -38,11 +37,16 @@ export function isBeingMade({ session, isRunning, locked }: StudioState, node: C
   return run ? isPendingState(run.status) : isRunning && node.key !== undefined && locked.has(node.id);
 }
 
-/** Saves a node with other fields. A locked one may only be moved, and written in: what is being made has its words. */
-export async function updateNode(studio: Studio, id: string, fields: Partial<CreateNode>): Promise<boolean> {
-  const isFree = Object.keys(fields).every((key) => ['x', 'y', 'prompt'].includes(key));
-  if (!isFree && isLocked(studio.store.getState(), id)) return false;
-  return await saveUndoable(studio, (graph) => changeNode(graph, id, (node) => ({ ...node, ...fields })));
+/** Saves where a node lies. It may also be moved while something is made of it. */
+export const updateNode = (studio: Studio, id: string, { x, y }: Point) =>
+  saveStep(studio, (graph) => changeNode(graph, id, (node) => ({ ...node, x, y })));
+
+/** Saves an instruction. Whoever leaves it tells what it was `before`: all that was written is one change. */
+export function saveText(studio: Studio, id: string, text: string, before?: Pick<CreateNode, 'prompt'>): void {
+  const write = (prompt: string | undefined) => (graph: CreateGraph) =>
+    changeNode(graph, id, (node) => (node.prompt === prompt ? node : { ...node, prompt }));
+  if (before) void saveStep(studio, write(text), { was: write(before.prompt) });
+  else void saveGraph(studio, write(text));
 }
 
 /** Opens the ring of actions of a bubble; `contextual` is that of a right click. */
@@ -79,11 +83,6 @@ async function addNode(studio: Studio, place: Point, byKey = false): Promise<voi
   const node: CreateNode = { id: crypto.randomUUID(), ...place };
   await addWithActions(studio, node, (graph) => ({ ...graph, nodes: [...graph.nodes, node] }), byKey);
 }
-
-const canAct = ({ store, work }: Studio) => {
-  const { session, attaching } = store.getState();
-  return session !== undefined && !work.busy && !attaching;
-};
 
 /**
  * Nothing was made of it, and nothing begins there: whoever leads it on will choose later. One that
@@ -136,7 +135,7 @@ export async function chooseNodeKind(
   const isInstruction = kind === 'instruction';
   // Without a pointer nobody draws a connection: what has been written flows into what is chosen next.
   const takesText = !isInstruction && store.getState().orbit?.byKey;
-  const saving = saveGraph(studio, (graph) => {
+  const saving = saveStep(studio, (graph) => {
     const chosen = changeNode(graph, id, (node) => ({ ...node, kind, instructionInput: !isInstruction }));
     return takesText ? connectInstruction(chosen, id) : chosen;
   });
@@ -168,7 +167,7 @@ export async function connectTo(
   const reference = resultOf(state.session, from);
   const edgeTo = (id: string): CreateEdge => ({ from: from.id, to: id, ...(reference ? { reference } : {}) });
   if (to) {
-    await saveUndoable(studio, (graph) => connect(graph, edgeTo(to.id)));
+    await saveStep(studio, (graph) => connect(graph, edgeTo(to.id)));
     return;
   }
   const node: CreateNode = { id: crypto.randomUUID(), ...placeAround(point) };
@@ -194,84 +193,27 @@ export async function deleteNode(studio: Studio, id: string): Promise<boolean> {
     selection: selection && [selection.edge.from, selection.edge.to].includes(id) ? undefined : selection,
     inspected: inspected === id ? undefined : inspected,
   }));
-  return await saveUndoable(studio, (graph) => removeNodes(graph, new Set([id])));
+  return await saveStep(studio, (graph) => removeNodes(graph, new Set([id])));
 }
 
 export function removeEdge(studio: Studio, edge: CreateEdge): Promise<boolean> {
   studio.store.setState({ selection: undefined });
-  return saveUndoable(studio, (graph) => disconnect(graph, edge));
-}
-
-interface Undoable {
-  session: string;
-  /** The graph without the change; the same one when nothing of that is left. */
-  takeBack: (graph: CreateGraph) => CreateGraph;
-}
-
-/** On all canvases since the window opened, newest last. It outlives the screen: one looks into Chat and comes back. */
-let undoables: readonly Undoable[] = [];
-
-const forgetUndoable = (gone: Undoable | undefined) => (undoables = undoables.filter((each) => each !== gone));
-
-/** Makes a change that `undoLast` can take back: all but new bubbles, their words and their settings. */
-export async function saveUndoable(studio: Studio, change: (graph: CreateGraph) => CreateGraph): Promise<boolean> {
-  const { session, texts } = studio.store.getState();
-  let undoable: Undoable | undefined;
-  const isSaved = await saveGraph(studio, (graph) => {
-    const after = change(graph);
-    const before = { ...graph, nodes: withTexts(graph.nodes, texts) };
-    const takeBack = (later: CreateGraph) => putBack(later, before, after);
-    if (session && takeBack(after) !== after) {
-      undoable = { session: session.id, takeBack };
-      // At once: who takes it back may be quicker than the service.
-      undoables = [...undoables, undoable];
-    }
-    return after;
-  });
-  if (!isSaved) forgetUndoable(undoable);
-  return isSaved;
-}
-
-/** Takes back the last change on the open canvas of which something is left. */
-export async function undoLast(studio: Studio): Promise<void> {
-  if (!canAct(studio)) return;
-  const { store } = studio;
-  const id = store.getState().session?.id;
-  let last: Undoable | undefined;
-  const isBack = await saveGraph(studio, (graph) => {
-    // Only now: what was done just before may have waited for its turn, too.
-    last = undoables.findLast(({ session, takeBack }) => {
-      const back = session === id ? takeBack(graph) : graph;
-      // Something may be on its way along it.
-      const isInUse = (edge: CreateEdge) => !back.edges.includes(edge) && isEdgeLocked(store.getState(), edge);
-      return back !== graph && !graph.edges.some(isInUse);
-    });
-    forgetUndoable(last);
-    return last ? last.takeBack(graph) : graph;
-  });
-  if (!isBack && last) undoables = [...undoables, last];
+  return saveStep(studio, (graph) => disconnect(graph, edge));
 }
 
 /** Stores another way for a connection; without one it takes its own again. */
 export function commitBend(studio: Studio, edge: CreateEdge, bend: CreateEdge['bend']): Promise<boolean> {
   studio.store.setState({ selection: undefined });
-  return saveUndoable(studio, (graph) => bendEdge(graph, edge, bend));
+  return saveStep(studio, (graph) => bendEdge(graph, edge, bend));
 }
 
 export async function changeNodeSetting(studio: Studio, id: string, key: string, value: unknown): Promise<void> {
   if (isLocked(studio.store.getState(), id)) return;
-  await saveSession(
-    studio,
-    (session) => {
-      const graph = changeNode(session.graph, id, (node) => {
-        const settings = { ...node.settings, [key]: value };
-        const readSettings = node.kind === 'video' ? videoSettingsOf : imageSettingsOf;
-        return { ...node, settings: readSettings({ settings }) };
-      });
-      return { ...session, graph };
-    },
-    'settings',
-  );
+  const change = (node: CreateNode) => {
+    const settings = settingsOf({ kind: node.kind, settings: { ...node.settings, [key]: value } });
+    return { ...node, settings };
+  };
+  await saveStep(studio, (graph) => changeNode(graph, id, change), { kind: 'settings' });
 }
 
 export async function renameSession(studio: Studio, name: string): Promise<void> {

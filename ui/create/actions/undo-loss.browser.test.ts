@@ -2,7 +2,8 @@ import type { CreateGraph } from '@varnok/desktop/shared/service-records';
 import { afterEach, expect, test, vi } from 'vitest';
 import { loadSession } from '../session/open-session';
 import { startStudio } from '../start-studio';
-import { deleteNode, undoLast } from './node-actions';
+import { deleteNode } from './node-actions';
+import { undoLast } from './undo';
 
 afterEach(() => void vi.unstubAllGlobals());
 

@@ -1,7 +1,7 @@
 import type { CreateNode } from '@varnok/desktop/shared/service-records';
 import { useNewest } from '@varnok/shell/lib/newest';
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { updateNode } from '../actions/node-actions';
+import { saveText } from '../actions/node-actions';
 import { showPlace } from '../scene/show-place';
 import { goOnWriting } from '../session/left-field';
 import { setText } from '../session/unsaved-texts';
@@ -45,15 +45,18 @@ export function InstructionBubble({ node, body, light }: InstructionBubbleProps)
   const isUnsaved = text !== saved;
   /** Of the last attempt: what the service refused is not sent again and again. */
   const submitted = useRef<string>(undefined);
-  const save = (isForced: boolean) => {
-    if (!isUnsaved || isBlocked || studio.work.busy || (!isForced && submitted.current === text)) return;
+  const begun = useRef(node);
+  /** Whoever leaves the field tells what it was `before`. */
+  const save = (before?: CreateNode) => {
+    const isNew = before ? isUnsaved || text !== (before.prompt ?? '') : isUnsaved && submitted.current !== text;
+    if (!isNew || isBlocked || studio.work.busy) return;
     submitted.current = text;
-    void updateNode(studio, id, { prompt: text });
+    saveText(studio, id, text, before);
   };
   const newestSave = useNewest(save);
   useEffect(() => {
     if (!isUnsaved || isBlocked) return undefined;
-    const timer = setTimeout(() => newestSave()(false), SAVE_AFTER_MS);
+    const timer = setTimeout(() => newestSave()(), SAVE_AFTER_MS);
     return () => clearTimeout(timer);
   }, [text, isUnsaved, isBlocked, newestSave]);
 
@@ -127,12 +130,13 @@ export function InstructionBubble({ node, body, light }: InstructionBubbleProps)
           onKeyDown={keys}
           onFocus={(event) => {
             event.currentTarget.scrollTop = 0;
+            begun.current = node;
             store.setState({ edited: id, orbit: undefined, inspected: undefined });
           }}
           onBlur={(event) => {
             event.currentTarget.scrollTop = 0;
             store.setState(({ edited }) => (edited === id ? { edited: undefined } : {}));
-            save(true);
+            save(begun.current);
           }}
         />
       </div>

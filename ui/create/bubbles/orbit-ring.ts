@@ -67,7 +67,9 @@ export class OrbitRing {
 
   #turn(passed: number): boolean {
     const isStill = prefersReducedMotion();
-    const rests = isStill || this.#isClosing || this.#isUsed(':hover, :focus-visible');
+    // Nobody should have to aim at what moves.
+    const isNear = this.#scene.near !== undefined;
+    const rests = isStill || this.#isClosing || isNear || this.#isUsed(':hover, :focus-visible');
     const target = rests ? 0 : 1;
     this.#speed = isStill ? 0 : target + (this.#speed - target) * Math.exp(-passed / SPEEDS_UP);
     this.#angle += (passed / TURN_MS) * 2 * Math.PI * this.#speed;

@@ -71,34 +71,30 @@ test.each<[string, (graph: CreateGraph) => CreateGraph, (graph: CreateGraph) => 
     (graph) => changeNode(graph, 'made', (each) => ({ ...each, key: 'older' })),
     (graph) => changeNode(graph, 'made', (each) => ({ ...each, key: 'newer' })),
   ],
+  [
+    'a new picture with all that it was made with',
+    (graph) => changeNode(graph, 'made', (each) => ({ ...each, key: 'new', prompt: 'Sea', before: { key: 'paid' } })),
+    (graph) => changeNode(graph, 'made', (each) => ({ ...each, key: 'newer', prompt: 'Sea' })),
+  ],
+  [
+    'a new bubble',
+    (graph) => putNodes(graph, [node('new')]),
+    (graph) => changeNode(graph, 'new', (each) => ({ ...each, key: 'new' })),
+  ],
   ['a new connection', (graph) => connect(graph, drawn), (graph) => disconnect(graph, drawn)],
   [
     'the bend of a connection',
     (graph) => bendEdge(graph, { from: 'made', to: 'last' }, bend),
     (graph) => bendEdge(graph, { from: 'made', to: 'last' }, { ...bend, first: { x: 0, y: 9 } }),
   ],
-])('undo takes %s back, unless it has been changed again', (_, change, goOn) => {
+])('undo takes %s back and redo makes it again, unless it has been changed again', (_, change, goOn) => {
   const after = change(before);
   // Another canvas was open meanwhile.
-  expect(putBack(structuredClone(after), before, after)).toEqual(before);
+  const back = putBack(structuredClone(after), before, after);
+  expect(back).toEqual(before);
+  expect(putBack(back, after, before)).toEqual(after);
   const later = goOn(after);
   expect(putBack(later, before, after)).toBe(later);
-});
-
-test('what was made of an attached picture stays, and the one before returns beside it', () => {
-  const after = attach(before);
-  const later = changeNode(after, 'made', (each) => ({ ...each, key: 'newer' }));
-  const { nodes } = putBack(later, before, after);
-  expect(nodes.map(({ key }) => key)).toEqual([undefined, 'newer', undefined, 'paid']);
-  expect(nodes[3]).not.toMatchObject({ x: 0, y: 0 });
-});
-
-test.each<[string, CreateGraph]>([
-  ['an empty bubble', { nodes: [node('made')], edges: [] }],
-  ['one of which nothing was made', { nodes: [{ id: 'made', x: 0, y: 0 }], edges: [] }],
-])('there is nothing to put back of %s', (_, empty) => {
-  const after = empty.nodes[0]?.kind ? attach(empty) : remove(empty);
-  expect(putBack(after, empty, after)).toBe(after);
 });
 
 test('nothing is connected to a bubble that has gone', () => {

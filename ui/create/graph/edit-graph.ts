@@ -25,57 +25,71 @@ export function removeNodes(graph: CreateGraph, ids: ReadonlySet<string>): Creat
 }
 
 /**
- * Takes a change back, as far as the graph is still as it left it; the same graph when nothing of it is. What has been
- * made in place of an attached picture since stays, and the one before returns beside it.
+ * Takes a change back, field by field, where the graph is still as that left it; the same graph when it is so nowhere.
+ * Given the other way round, it makes the change again.
  */
 export function putBack(graph: CreateGraph, before: CreateGraph, after: CreateGraph): CreateGraph {
-  const back = formerNodes(graph, before, after);
-  const { nodes } = putNodes(graph, back);
-  const isThere = (id: string) => nodes.some((node) => node.id === id);
+  const find = ({ nodes }: CreateGraph, { id }: CreateNode) => nodes.find((node) => node.id === id);
+  const kept = graph.nodes.flatMap((node) => {
+    const [old, left] = [find(before, node), find(after, node)];
+    if (!left || old === left) return node;
+    if (old) return formerNode(node, old, left);
+    return isSame(withoutLost(node), withoutLost(left)) ? [] : node;
+  });
+  const nodes = [...kept, ...before.nodes.filter((old) => !find(after, old) && !find(graph, old))];
+  const isThere = ({ from, to }: CreateEdge) => [from, to].every((end) => nodes.some(({ id }) => id === end));
 
   const sameIn = (all: readonly CreateEdge[], edge: CreateEdge) => all.find((each) => edgeKey(each) === edgeKey(edge));
-  const edges = graph.edges.flatMap((edge) => {
+  const edges = graph.edges.filter(isThere).flatMap((edge) => {
     const [old, left] = [sameIn(before.edges, edge), sameIn(after.edges, edge)];
-    if (!left) return edge;
-    // Drawn.
-    if (!old) return [];
-    return isBentLike(old, left) || !isBentLike(edge, left) ? edge : old;
+    return !left || isSame(old, left) || !isSame(edge, left) ? edge : (old ?? []);
   });
   // Each at its old place: their order is that of what flows in.
   const placeOf = (edge: CreateEdge) => before.edges.findIndex((each) => edgeKey(each) === edgeKey(edge));
   for (const [at, edge] of before.edges.entries()) {
-    const isLost = !sameIn(after.edges, edge) && !sameIn(edges, edge);
-    if (!isLost || !isThere(edge.from) || !isThere(edge.to)) continue;
+    if (sameIn(after.edges, edge) || sameIn(edges, edge) || !isThere(edge)) continue;
     const next = edges.findIndex((each) => placeOf(each) > at);
     edges.splice(next === -1 ? edges.length : next, 0, edge);
   }
-  const isSame = edges.length === graph.edges.length && edges.every((edge, at) => edge === graph.edges[at]);
-  return back.length === 0 && isSame ? graph : { nodes, edges };
+  return isSameList(nodes, graph.nodes) && isSameList(edges, graph.edges) ? graph : { nodes, edges };
 }
 
-const isBentLike = (a: CreateEdge, b: CreateEdge) => shareEqual(a.bend, b.bend) === a.bend;
+const isSameList = <T>(a: readonly T[], b: readonly T[]) =>
+  a.length === b.length && a.every((item, at) => item === b[at]);
 
-function formerNodes(graph: CreateGraph, before: CreateGraph, after: CreateGraph): CreateNode[] {
-  return before.nodes.flatMap((old) => {
-    const left = after.nodes.find(({ id }) => id === old.id);
-    const now = graph.nodes.find(({ id }) => id === old.id);
-    // Deleted; an empty bubble is no loss.
-    if (!left) return now || !old.kind ? [] : [old];
-    const hadPicture = old.key !== undefined || old.attachment !== undefined;
-    if (hadPicture && !hasSamePicture(old, left)) {
-      if (!now) return [old];
-      if (hasSamePicture(now, left)) return [{ ...old, x: now.x, y: now.y }];
-      // One that was only not chosen is still among the versions.
-      const isReplaced = left.key === undefined && left.attachment?.id !== old.attachment?.id;
-      return isReplaced ? [{ ...old, id: crypto.randomUUID(), ...placeBeside(now, graph.nodes) }] : [];
-    }
-    const isMoved = !isAt(old, left) && now && isAt(now, left);
-    return isMoved ? [{ ...now, x: old.x, y: old.y }] : [];
-  });
+/** As the service would tell them, without members that are undefined. */
+function isSame(a: unknown, b: unknown): boolean {
+  const [one, other]: unknown[] = JSON.parse(JSON.stringify([a, b]));
+  return shareEqual(one, other) === one;
 }
 
-const isAt = (node: Point, { x, y }: Point) => node.x === x && node.y === y;
-const hasSamePicture = (a: CreateNode, b: CreateNode) => a.key === b.key && a.attachment?.id === b.attachment?.id;
+/** A request that got lost was no change. */
+const withoutLost = ({ lost: _, ...node }: CreateNode) => node;
+
+const hasSamePicture = (a: CreateNode, b: CreateNode) => a.key === b.key && isSame(a.attachment, b.attachment);
+/** All that tells of one picture changes together. */
+const PICTURE: ReadonlySet<string> = new Set<keyof CreateNode>([
+  'key',
+  'prompt',
+  'settings',
+  'refs',
+  'madeWith',
+  'before',
+  'attachment',
+  'name',
+]);
+
+function formerNode(node: CreateNode, old: CreateNode, left: CreateNode): CreateNode {
+  const isOtherPicture = !hasSamePicture(old, left);
+  const now: Record<string, unknown> = { ...node };
+  const [was, is]: Record<string, unknown>[] = [withoutLost(old), withoutLost(left)];
+  const fields = Object.keys({ ...was, ...is }).filter((field) =>
+    isOtherPicture && PICTURE.has(field)
+      ? hasSamePicture(node, left)
+      : !isSame(was?.[field], is?.[field]) && isSame(now[field], is?.[field]),
+  );
+  return fields.length === 0 ? node : { ...node, ...Object.fromEntries(fields.map((field) => [field, was?.[field]])) };
+}
 
 /** Two nodes have one connection in each direction at most. One with a node that has gone meanwhile nobody could see. */
 export function connect(graph: CreateGraph, edge: CreateEdge): CreateGraph {

@@ -6,20 +6,21 @@ import type {
 } from '@varnok/desktop/shared/service-records';
 import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { earlierResult, hasFailed, resultOf, runOf } from './graph-records';
+import { instructionText } from './payloads';
+import { wordsInto } from './plan-run';
+import { settingsOf } from './settings';
 
 type Runs = Pick<CreateSession, 'runs'>;
-type Open = Pick<CreateSession, 'runs' | 'graph'>;
 
 /** What a run is asked for. */
 export type Wanted = Required<Pick<CreateGeneration, 'prompt' | 'settings' | 'refs'>>;
 
-const generationOf = ({ key, prompt, settings, refs, madeWith, standsFor }: CreateGeneration): CreateGeneration => ({
+const generationOf = ({ key, prompt, settings, refs, madeWith }: CreateGeneration): CreateGeneration => ({
   key,
   prompt,
   settings,
   refs,
   madeWith,
-  standsFor,
 });
 
 /** What the node shows once the coming generation turns out to have brought nothing. */
@@ -32,15 +33,10 @@ function withGeneration(node: CreateNode, generation: CreateGeneration): CreateN
 }
 
 /** The node with a new generation, which has begun or is about to. */
-export function beginGeneration(session: Open, node: CreateNode, key: string, wanted: Wanted): CreateNode {
-  const standsFor = withResult(takeBackFailed(session, node), unchangedResult(session, node, wanted));
-  const { lost: _, ...rest } = withGeneration(node, { key, ...wanted, madeWith: wanted.settings, standsFor });
+export function beginGeneration(session: Runs, node: CreateNode, key: string, wanted: Wanted): CreateNode {
+  const { lost: _, ...rest } = withGeneration(node, { key, ...wanted, madeWith: wanted.settings });
   return { ...rest, instructionInput: true, before: resultBefore(session, node) };
 }
-
-/** What another result of the node stands for when it takes the place of this one. */
-const withResult = ({ standsFor = [] }: CreateNode, result: CreateReference | undefined) =>
-  result && [...new Set([...standsFor, result.id])];
 
 /** The node with another version of what it shows, and the attached picture that it had with that. */
 export function showVersion(
@@ -51,11 +47,9 @@ export function showVersion(
 ): CreateNode {
   const key = session.runs.find(({ result }) => result?.id === version.id)?.key;
   const isKnown = key !== undefined || version.id === attachment?.id;
-  const last = resultOf(session, node);
-  if (!isKnown || version.id === last?.id) return node;
-  const shown = takeBackFailed(session, node);
+  if (!isKnown || version.id === resultOf(session, node)?.id) return node;
   const name = attachment?.id === node.attachment?.id ? node.name : undefined;
-  return { ...shown, key, attachment, name, before: undefined, standsFor: withResult(shown, last) };
+  return { ...takeBackFailed(session, node), key, attachment, name, before: undefined };
 }
 
 /** A run that the service never heard of: the bubble has again what it had before it. */
@@ -72,25 +66,22 @@ export function takeBackFailed(session: Runs, node: CreateNode): CreateNode {
 
 /** The key under which this was asked for already, should that request have got lost. */
 export function lostKey({ lost }: CreateNode, wanted: Wanted): string | undefined {
-  if (!lost?.key) return undefined;
-  const { key, madeWith: _, standsFor: __, ...asked } = lost;
+  if (!lost) return undefined;
+  const { key, prompt, settings, refs } = lost;
+  const asked = { prompt, settings, refs };
   return shareEqual(asked, wanted) === asked ? key : undefined;
 }
 
 /**
- * What the node shows, if the same would be asked for again, or nothing could be, without any words; a run that failed
- * has replaced nothing. Of older results nobody knows all that they were made of: that counts as equal.
+ * Whether others are made of what the node shows as it is: until its own words or settings change, whatever else flows
+ * into it. Without words nothing could take its place. Of older results nobody knows what they were made with.
  */
-export function unchangedResult(session: Open, node: CreateNode, wanted: Wanted): CreateReference | undefined {
+export function isFinished(session: Pick<CreateSession, 'runs' | 'graph'>, node: CreateNode): boolean {
+  if (!resultOf(session, node)) return false;
   const shown = takeBackFailed(session, node);
-  const { prompt = wanted.prompt, refs = wanted.refs, madeWith = wanted.settings } = shown;
-  const made = { prompt, settings: madeWith, refs: refs.map((ref, at) => sameInput(session, ref, wanted.refs[at])) };
-  const isUnchanged = !wanted.prompt.trim() || shareEqual(made, wanted) === made;
-  return isUnchanged ? runOf(session, shown)?.result : undefined;
-}
-
-/** The reference that flows in now, if it stands for the one that did so then. */
-function sameInput(session: Open, made: CreateReference, now: CreateReference | undefined): CreateReference {
-  const source = session.graph.nodes.find((node) => resultOf(session, node)?.id === now?.id);
-  return now && source?.standsFor?.includes(made.id) ? now : made;
+  const words = instructionText(wordsInto(session.graph, node.id));
+  if (!runOf(session, shown) || !words.trim()) return true;
+  const { prompt = words, madeWith = node.settings } = shown;
+  const now = settingsOf(node);
+  return prompt === words && shareEqual(now, settingsOf({ kind: node.kind, settings: madeWith })) === now;
 }

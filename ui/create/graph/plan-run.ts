@@ -19,8 +19,8 @@ export interface GraphWalk {
 
 /** The content a node has already. */
 export type AssetOf = (node: CreateNode) => CreateReference | undefined;
-/** What was made in a node, if the same would be made of this again. */
-export type KeptResult = (node: CreateNode, payload: CreatePayload) => CreateReference | undefined;
+/** Nothing behind such a node is looked at, unless it is the one that something is made in. */
+type IsFinished = (node: CreateNode) => boolean;
 
 export interface ContractPlan {
   /** Of the nodes that something could be made in. */
@@ -30,11 +30,7 @@ export interface ContractPlan {
   generating: ReadonlySet<string>;
 }
 
-/** What flows into an attached picture counts only where another one is made of it: elsewhere it goes on as it is. */
-const feeds = (edge: CreateEdge, node: CreateNode | undefined, target: string) =>
-  edge.to === node?.id && (!node.attachment || node.id === target);
-
-export function walkGraph({ nodes, edges }: CreateGraph, target: string): GraphWalk {
+export function walkGraph({ nodes, edges }: CreateGraph, target: string, isFinished: IsFinished): GraphWalk {
   const table = new Map(nodes.map((node) => [node.id, asMaker(node)]));
   const finished = new Map<string, CreateNode>();
   const walked = new Map<string, CreateEdge>();
@@ -44,8 +40,8 @@ export function walkGraph({ nodes, edges }: CreateGraph, target: string): GraphW
     const node = table.get(id);
     if (!node?.kind) throw new Error('Choose an action for every connected bubble first.');
     const onPath = new Set([...path, id]);
-    for (const edge of edges) {
-      if (!feeds(edge, node, target)) continue;
+    for (const edge of id === target || !isFinished(node) ? edges : []) {
+      if (edge.to !== id) continue;
       visit(edge.from, onPath);
       walked.set(edgeKey(edge), edge);
     }
@@ -56,14 +52,25 @@ export function walkGraph({ nodes, edges }: CreateGraph, target: string): GraphW
 }
 
 /** A node and all that it is made of, whether or not that could be made again. */
-export function sourcesOf({ nodes, edges }: CreateGraph, target: string): ReadonlySet<string> {
+export function sourcesOf({ nodes, edges }: CreateGraph, target: string, isFinished: IsFinished): ReadonlySet<string> {
   const found = new Set([target]);
   // This also comes to those that are added meanwhile.
   for (const id of found) {
     const node = nodes.find((each) => each.id === id);
-    for (const edge of edges) if (feeds(edge, node, target)) found.add(edge.from);
+    if (id !== target && node && isFinished(node)) continue;
+    for (const { from, to } of edges) if (to === id) found.add(from);
   }
   return found;
+}
+
+/** What instructions say to a node, in the order in which it uses them. */
+export function wordsInto(graph: CreateGraph, id: string, passed: ReadonlySet<string> = new Set()): CreatePayload {
+  const sources = graph.edges.filter(({ from, to }) => to === id && !passed.has(from)).map(({ from }) => from);
+  const texts = sources.flatMap((from) =>
+    graph.nodes.filter((node) => node.id === from && node.kind === 'instruction'),
+  );
+  const onPath = new Set([...passed, id]);
+  return mergePayloads(texts.map((text) => withNodePrompt(text, wordsInto(graph, text.id, onPath))));
 }
 
 /** Older sessions have a kind of their own for attached pictures. */
@@ -73,7 +80,7 @@ export const edgesInto = ({ edges }: Pick<GraphWalk, 'edges'>, { id }: CreateNod
   edges.filter(({ to }) => to === id);
 
 /** Who makes something out of what. Throws what has to be changed before anything can move. */
-export function planContracts(walk: GraphWalk, asset: AssetOf, kept: KeptResult): ContractPlan {
+export function planContracts(walk: GraphWalk, asset: AssetOf): ContractPlan {
   const contracts = new Map<string, InputContract>();
   const orders = new Map<string, CreatePayload>();
   const generating = new Set<string>();
@@ -96,9 +103,6 @@ export function planContracts(walk: GraphWalk, asset: AssetOf, kept: KeptResult)
     const { accepted, passing } = splitPayload(input, contract);
     if (!hasPayload(accepted) && hasPayload(passing)) return mergePayloads([passing, payloadOf(asset(node))]);
     const complete = withNodeAttachment(node, accepted, contract);
-    // Of the target the user wants another one.
-    const result = node.id === walk.target ? undefined : kept(node, complete);
-    if (result) return mergePayloads([passing, payloadOf(result)]);
     validateInputs(node, complete, contract);
     generating.add(node.id);
     return mergePayloads([passing, payloadOf(placeholderOf(node, contract))]);

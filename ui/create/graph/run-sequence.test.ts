@@ -22,10 +22,10 @@ function graphOf(nodes: string, edges: string) {
 async function run(nodes: string, edges: string, target: string, options: Partial<SequenceOptions> = {}) {
   const made: string[] = [];
   const unhandled: string[] = [];
-  const walk = walkGraph(graphOf(nodes, edges), target);
+  const asset = options.asset ?? (({ attachment }: CreateNode) => attachment);
+  const walk = walkGraph(graphOf(nodes, edges), target, (node) => asset(node) !== undefined);
   const given = await runSequence(walk, {
-    asset: ({ attachment }) => attachment,
-    kept: () => undefined,
+    asset,
     signal: new AbortController().signal,
     unhandled: (_, { references }) => unhandled.push(...references.map(referenceKey)),
     travel: async () => {},
@@ -74,12 +74,12 @@ test('a clip that goes on from another takes that alone; the rest is told to hav
       ],
     },
     'next',
+    ({ id }) => id !== 'next',
   );
   const used: string[] = [];
   const unhandled: string[] = [];
   await runSequence(walk, {
     asset: ({ id, kind }) => (id === 'next' ? undefined : { id, kind: kind === 'video' ? 'video' : 'attachment' }),
-    kept: () => undefined,
     signal: new AbortController().signal,
     unhandled: (_, { references }) => unhandled.push(...references.map(({ id }) => id)),
     travel: async () => {},
@@ -112,12 +112,11 @@ test('whatever arrives first, references keep the order of their connections', a
   expect(made.at(-1)).toBe('k(Both | made-i+made-j)');
 });
 
-test('what stays as it is gets nothing sent, and is passed on at once', async () => {
+test('nothing behind a finished picture is looked at, be it a circle', async () => {
   const travels: string[] = [];
   const photo: CreateReference = { kind: 'generated', id: 'photo' };
-  const { made } = await run('a:Sea, i, b:Night, j, c:Day, k', 'a>i i>j b>j j>k c>k', 'k', {
+  const { made } = await run('?, a:Sea, i, b:Night, j, c:Day, k', '?>i a>i k>i i>j b>j j>k c>k', 'k', {
     asset: ({ id }) => (id === 'i' ? photo : undefined),
-    kept: ({ id }) => (id === 'i' ? photo : undefined),
     travel: async ({ from, to }) => void travels.push(from + to),
   });
   expect({ made, travels: travels.toSorted() }).toEqual({

@@ -2,7 +2,7 @@ import type { CreateEdge, CreateNode, CreateReference } from '@varnok/desktop/sh
 import { cancelReason, throwIfCancelled } from './cancelling';
 import { type PayloadStream, payloadStream } from './payload-stream';
 import { type CreatePayload, hasPayload, mergePayloads, payloadOf, referenceKey, withNodePrompt } from './payloads';
-import { type AssetOf, edgesInto, type GraphWalk, type KeptResult, placeholderOf, planContracts } from './plan-run';
+import { type AssetOf, edgesInto, type GraphWalk, placeholderOf, planContracts } from './plan-run';
 import { type InputContract, splitPayload, validateInputs, withNodeAttachment } from './run-contracts';
 
 export interface TravelOptions {
@@ -14,7 +14,6 @@ export interface TravelOptions {
 
 export interface SequenceOptions {
   asset: AssetOf;
-  kept: KeptResult;
   signal: AbortSignal;
   /** Content that went through the target and has nowhere to go. */
   unhandled: (node: CreateNode, payload: CreatePayload) => void;
@@ -25,8 +24,8 @@ export interface SequenceOptions {
 
 /** Lets content flow through the graph up to its target; what the target gives is the answer. */
 export async function runSequence(walk: GraphWalk, options: SequenceOptions): Promise<CreatePayload> {
-  const { asset, kept, travel, generate } = options;
-  const plan = planContracts(walk, asset, kept);
+  const { asset, travel, generate } = options;
+  const plan = planContracts(walk, asset);
   const controller = new AbortController();
   const { signal } = controller;
   const streams = new Map<string, PayloadStream>();
@@ -53,7 +52,6 @@ export async function runSequence(walk: GraphWalk, options: SequenceOptions): Pr
   async function work(node: CreateNode, stream: PayloadStream): Promise<void> {
     const incoming = edgesInto(walk, node);
     const contract = plan.contracts.get(node.id);
-    const isKept = contract !== undefined && !plan.generating.has(node.id);
     const accepted: CreatePayload[][] = incoming.map(() => []);
     const passed: CreatePayload[] = [];
 
@@ -61,8 +59,7 @@ export async function runSequence(walk: GraphWalk, options: SequenceOptions): Pr
       for await (const { payload, forwarded } of streamOf(edge.from).read()) {
         const parts = contract ? splitPayload(payload, contract) : { accepted: payload, passing: payloadOf() };
         const takeIn = async () => {
-          // What would change nothing needn't arrive, and nobody has to wait for it.
-          if (!hasPayload(parts.accepted) || isKept) return;
+          if (!hasPayload(parts.accepted)) return;
           await travel(edge, parts.accepted, { retain: contract !== undefined, forwarded, signal });
           throwIfCancelled(signal);
           if (node.kind === 'instruction') stream.push(withNodePrompt(node, parts.accepted), true);
@@ -84,8 +81,8 @@ export async function runSequence(walk: GraphWalk, options: SequenceOptions): Pr
     const input = inPlannedOrder(mergePayloads(accepted.flat()), plan.orders.get(node.id) ?? payloadOf(), planned);
     if (node.kind === 'instruction') stream.push(withNodePrompt(node, input));
     else if (!contract) stream.push(payloadOf(requireAsset(node)));
-    else if (isKept) stream.push(payloadOf(asset(node)));
-    else stream.push(payloadOf(await make(node, input, contract)));
+    else if (plan.generating.has(node.id)) stream.push(payloadOf(await make(node, input, contract)));
+    else stream.push(payloadOf(asset(node)));
 
     if (node.id === walk.target && passed.length > 0) options.unhandled(node, mergePayloads(passed));
     stream.close();

@@ -51,5 +51,8 @@ export function videoSettingsOf({ settings }: Pick<CreateNode, 'settings'>): Cre
   };
 }
 
+export const settingsOf = (node: Pick<CreateNode, 'kind' | 'settings'>) =>
+  node.kind === 'video' ? videoSettingsOf(node) : imageSettingsOf(node);
+
 export const aspectRatioOf = (node: CreateNode) =>
   node.kind === 'video' ? videoSettingsOf(node).aspect_ratio : imageSettingsOf(node).aspectRatio;

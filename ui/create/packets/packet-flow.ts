@@ -19,7 +19,7 @@ export class PacketFlow {
     this.#scene = scene;
   }
 
-  /** Where packets are drawn; without a place they arrive at once. */
+  /** Where packets are drawn; what nobody can see arrives at once. */
   attach(layer: HTMLElement, look: () => PacketLook): () => void {
     this.#place = { layer, look };
     // A hidden window has no frames in which anything could arrive.
@@ -32,6 +32,7 @@ export class PacketFlow {
     return () => {
       document.removeEventListener('visibilitychange', hide);
       this.#place = undefined;
+      for (const arrive of this.#travels.values()) arrive();
       this.clear();
     };
   }
@@ -42,9 +43,8 @@ export class PacketFlow {
     return new Promise((resolve, reject) => {
       if (signal.aborted) return reject(cancelReason(signal));
       const place = this.#place;
-      if (!place || !this.#scene.threads.has(edgeKey(edge))) {
-        return reject(new Error('This connection is unavailable.'));
-      }
+      // Connections come one after another when a large canvas opens.
+      if (!place || !this.#scene.threads.has(edgeKey(edge))) return resolve();
       const arrive = (failure?: Error) => {
         signal.removeEventListener('abort', cancel);
         this.#travels.delete(packet);

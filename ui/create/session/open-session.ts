@@ -4,7 +4,7 @@ import { isIdle, NOTHING_OPEN, type OpenSession, type Studio, showFailure } from
 import { getSession, isGone, listSessions } from './create-requests';
 import { CUT_OFF, takeCutOff } from './cut-off';
 import { flushInstructionDrafts } from './flush-texts';
-import { showRoute } from './session-route';
+import { showRoute, showSessionRoute } from './session-route';
 import { forgetTemporary, resumeTemporary, temporaryId } from './temporary-entry';
 import { unsavedTexts } from './unsaved-texts';
 import { rememberedView } from './view-memory';
@@ -100,12 +100,8 @@ function show(studio: Studio, stored: OpenSession): void {
   store.setState({ session, texts: unsavedTexts(userId, session) });
   if (takeCutOff(studio, session)) store.setState({ error: CUT_OFF });
   scene.setView(rememberedView(session.id) ?? fitCreateView(nodes, scene.size));
-  if (session.temporary) {
-    showRoute(studio, 'draft=1');
-    resumeTemporary(studio, session.id);
-  } else {
-    showRoute(studio, `s=${session.id}`);
-  }
+  showSessionRoute(studio, session);
+  if (session.temporary) resumeTemporary(studio, session.id);
 }
 
 /** An empty canvas that the service hears of once there is something on it. */

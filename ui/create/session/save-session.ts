@@ -1,4 +1,4 @@
-import type { CreateSession, CreateSessionSummary } from '@varnok/desktop/shared/service-records';
+import type { CreateGraph, CreateSession, CreateSessionSummary } from '@varnok/desktop/shared/service-records';
 import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { clampNodePosition } from '../graph/graph-records';
 import { type OpenSession, type Studio, showFailure } from '../studio';
@@ -22,11 +22,13 @@ export function saveSession(studio: Studio, update: Update, kind: 'canvas' | 'se
 }
 
 /** The same for the nodes and connections alone. */
-export const saveGraph = (studio: Studio, update: (graph: OpenSession['graph']) => OpenSession['graph']) =>
-  saveSession(studio, (session) => {
+export function saveGraph(studio: Studio, update: (graph: CreateGraph) => CreateGraph, kind?: 'canvas' | 'settings') {
+  const change: Update = (session) => {
     const graph = update(session.graph);
     return graph === session.graph ? session : { ...session, graph };
-  });
+  };
+  return saveSession(studio, change, kind);
+}
 
 async function storeEdit(studio: Studio, update: Update, kind: 'canvas' | 'settings'): Promise<boolean> {
   const { store } = studio;

@@ -27,11 +27,12 @@ interface Gesture {
 const TREMBLE = 4;
 /** A press on a text that is being written moves the bubble after so long. */
 const HOLD_MS = 220;
-/** Pixels from an outline in which a connection feels it, and in which it ends there. */
-const FEELS = 80;
-const CONNECTS = 16;
+/** Pixels from an outline in which it comes to meet a connection, which ends there. */
+const CONNECTS = 40;
 const WHEEL_FACTOR = 0.0016;
 
+/** Where a connection can be bent: it lies below the rims that it comes out of. */
+const WIRE = '.create-trajectory-hit';
 /** Parts of the stage that answer the pointer themselves. */
 const OWN = '.create-orbit, .create-trajectory-control, .create-inspector, .create-zoom, .create-error';
 
@@ -62,6 +63,7 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
   };
   /** The bubble whose rim is at the pointer. It may only be about to grow so far, and the stage lie there. */
   const rimAt = (event: MouseEvent) => store.getState().session?.graph.nodes.find((node) => isDrawnOut(event, node));
+  const isGround = (target: EventTarget | null) => target === stage || isWithin(target, WIRE);
   /** A bubble that is nothing yet has the ring, and would go with it. */
   const hasNewRing = () => nodeOf(store.getState(), store.getState().orbit?.node)?.kind === undefined;
 
@@ -69,11 +71,9 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
   const closeOthers = (event: PointerEvent) => {
     const { target, button } = event;
     const { orbit, selection } = store.getState();
-    if (selection && !isWithin(target, '.create-trajectory-control, .create-trajectory-hit')) {
-      store.setState({ selection: undefined });
-    }
+    if (selection && !isWithin(target, '.create-trajectory-control')) store.setState({ selection: undefined });
     if (!orbit || button === 2 || isWithin(target, '.create-orbit')) return;
-    const pressed = target === stage ? rimAt(event) : bubbleOf(target);
+    const pressed = isGround(target) ? rimAt(event) : bubbleOf(target);
     const mayEndThere = hasNewRing() && pressed && isDrawnOut(event, pressed);
     if (pressed?.id !== orbit.node && !mayEndThere) store.setState({ orbit: undefined });
   };
@@ -91,8 +91,13 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
       if (isBeingWritten(target) && !event.altKey) return holdToMove(event, node);
       if (isWithin(target, 'textarea') || event.altKey) event.preventDefault();
       begin(event, isDrawnOut(event, node) ? 'connect' : 'move', node);
-    } else if (target === stage && isPrimary) {
+    } else if (isGround(target) && isPrimary) {
       const rim = rimAt(event);
+      if (target !== stage) {
+        if (!rim) return;
+        // It would be bent.
+        event.stopPropagation();
+      }
       begin(event, rim ? 'connect' : 'pan', rim);
       if (gesture) gesture.isTap = pointerType === 'touch' && !rim && !orbit && !selection && !inspected;
     }
@@ -146,8 +151,14 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
     }
   };
 
-  const hover = ({ pointerType, target }: PointerEvent, point: Point) => {
-    if (pointerType === 'touch' || prefersReducedMotion() || isWithin(target, OWN)) scene.setNear(undefined);
+  /** A bubble leans toward the pointer, but not while that is about to bend a connection. */
+  const hover = (event: PointerEvent, point: Point) => {
+    const { pointerType, target, buttons } = event;
+    const wire = target instanceof Element && target.closest(WIRE);
+    const isBent = wire && !rimAt(event);
+    if (wire) wire.toggleAttribute('data-covered', !isBent);
+    const isStill = pointerType === 'touch' || prefersReducedMotion();
+    if (isStill || isBent || buttons !== 0 || isWithin(target, OWN)) scene.setNear(undefined);
     else scene.setNear(pullToward(scene, store.getState(), toWorld(scene.view, point)));
   };
 
@@ -164,9 +175,9 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
     if (!session || !source) return;
     const tip = toWorld(scene.view, point);
     scene.setTip({ ...tip, source: source.id });
-    const felt = nearestNode(scene, session, tip, source.id, FEELS);
+    const felt = nearestNode(scene, session, tip, source.id, CONNECTS);
     const centre = felt && !isLocked(state, felt.node.id) && scene.centres.get(felt.node.id);
-    const strength = felt ? 1 - (felt.distance * scene.view.scale) / FEELS : 0;
+    const strength = felt ? 1 - (felt.distance * scene.view.scale) / CONNECTS : 0;
     scene.setNear(felt && centre ? pullAt(felt.node.id, centre, tip, strength) : undefined);
   };
 

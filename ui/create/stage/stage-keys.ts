@@ -1,5 +1,7 @@
+import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { isLetter } from '@varnok/shell/lib/is-letter';
-import { addNodeInMiddle, chooseNodeKind, nodeOf, openActionsOf, undoLast } from '../actions/node-actions';
+import { addNodeInMiddle, chooseNodeKind, nodeOf, openActionsOf } from '../actions/node-actions';
+import { redoLast, undoLast } from '../actions/undo';
 import { controlOf } from '../bubbles/own-control';
 import { NODE_WIDTH, VIDEO_HEIGHT } from '../graph/graph-records';
 import type { Size } from '../scene/bubble-shape';
@@ -20,10 +22,10 @@ export function followKeys(studio: Studio, stage: HTMLElement): () => void {
     if (event.target instanceof HTMLTextAreaElement) beginWriting(event.target);
     else if (writeAhead(event)) return;
     const isCommand = event.ctrlKey || event.metaKey;
-    const isUndo = isCommand && !event.shiftKey && !event.altKey && event.key.toLowerCase() === 'z';
+    const letter = isCommand && !event.altKey ? event.key.toLowerCase() : '';
     // A text takes back its own words.
-    if (isUndo && !(event.target instanceof HTMLTextAreaElement)) {
-      void undoLast(studio);
+    if ((letter === 'z' || letter === 'y') && !(event.target instanceof HTMLTextAreaElement)) {
+      void (letter === 'z' && !event.shiftKey ? undoLast : redoLast)(studio).then(keepFocus);
       event.preventDefault();
       return;
     }
@@ -41,6 +43,12 @@ export function followKeys(studio: Studio, stage: HTMLElement): () => void {
     else return;
     event.preventDefault();
   };
+
+  /** What had the keyboard may be about to go. */
+  const keepFocus = () =>
+    requestAnimationFrame(() => {
+      if (isFocusFree() || document.activeElement?.closest('[inert]')) stage.focus({ preventScroll: true });
+    });
 
   /**
    * Whoever types on the ring of a text, or of a bubble that can become one, writes there: the next blank would press

@@ -331,8 +331,6 @@ export interface CreateGeneration {
   refs?: CreateReference[];
   /** The settings its run was asked with: the user may change `settings` afterwards. */
   madeWith?: CreateGeneration['settings'];
-  /** Ids of other results for the same words, settings and inputs: what was made of them holds with this one, too. */
-  standsFor?: string[];
 }
 /** The service keeps members that it doesn't know. With a text of its own, `prompt` is what the user wrote. */
 export interface CreateNode extends CreateGeneration {
