@@ -1,6 +1,7 @@
-import { ChangeSet, Text } from '@codemirror/state';
+import { ChangeSet, EditorState, Text } from '@codemirror/state';
 import { expect, test } from 'vitest';
-import { applyEdits, changeSetBetween, editorText, shareLine, textChanges } from './edited-text';
+import { applyEdits, changeSetBetween, editorText, shareLine, takeIn } from './edited-text';
+import { textChanges } from './text-changes';
 
 const change = (from: number, to: number, insert = '') => ({ from, to, insert });
 
@@ -18,17 +19,62 @@ test.each<[string, string, { from: number; to: number; insert: string }, string]
   expect(editorText(text)).toBe(edited.toString());
 });
 
-test('changes in several places leave what lies between them alone', () => {
-  const lines = Array.from({ length: 50 }, (_, at) => `line ${at}\n`);
-  const before = lines.join('');
-  const after = lines.with(3, 'three\n').with(40, 'forty\n').toSpliced(20, 2, 'new\n').join('');
-  const changes = textChanges(before, after);
-  expect(changes).toHaveLength(3);
-  expect(
-    changeSetBetween(before, after)
-      .apply(Text.of(before.split('\n')))
-      .toString(),
-  ).toBe(after);
+test.each([0, 50_000])(
+  'changes in several places leave what lies between them alone, also in long lines: %s',
+  (length) => {
+    const lines = Array.from({ length: 50 }, (_, at) => `line ${at}${'.'.repeat(length)}\n`);
+    const before = lines.join('');
+    const after = lines.with(3, 'three\n').with(40, 'forty\n').toSpliced(20, 1, 'new\n').join('');
+    const changes = textChanges(before, after);
+    expect(changes).toHaveLength(3);
+    expect(
+      changeSetBetween(before, after)
+        .apply(Text.of(before.split('\n')))
+        .toString(),
+    ).toBe(after);
+  },
+);
+
+const CONCERTS = `<li>6 March, 18:00 St. Anna church, free entry</li>
+<li>12 June, 19:30 Town hall, free entry</li>
+<li>5 December, 18:00 St. Anna church^, free entry</li>
+`;
+const REPEATED = '- free entry\n'.repeat(3);
+
+test.each<[string, string, string]>([
+  ['lines around it', CONCERTS, CONCERTS.replaceAll('free entry', 'admission free')],
+  [
+    'lines around it, one more and one less',
+    CONCERTS,
+    `<li>1 May, 18:00 St. Anna church, free</li>
+<li>6 March, 18:00 St. Anna church, free</li>
+<li>5 December, 18:00 St. Anna church^, free</li>
+`,
+  ],
+  [
+    'two places in its line',
+    CONCERTS,
+    CONCERTS.replace('5 December, 18:00', '6 December, 18:30').replace(/entry(?=.*\n$)/, ''),
+  ],
+  [
+    'lines that are all the same',
+    `${REPEATED}- free^ entry\n${REPEATED}`,
+    `${REPEATED}- free^ of charge\n${REPEATED}`.replaceAll('entry', 'of charge'),
+  ],
+  ['its own words', 'one\nbefore a wo^rd after\nlast', 'One\nbefore a ^thing after it\nLast'],
+  ['a line like it, put before it', 'a\n- ^b\n', 'a\n- new\n- ^b\n'],
+  ['its own line, and put one like it after that', '- a^, free\n', '- a^, 3 €\n- a, 3 €\n'],
+  ['a line put before the one that it begins', 'a\n^b\n', 'a\nnew\n^b\n'],
+  ['where lines end', '<ul><li>one</li><li>t^wo</li></ul>', '<ul>\n  <li>one</li>\n  <li>t^wo</li>\n</ul>'],
+  ['what is around selected words', 'One ^two three^ four\n', 'one, ^two three^, 4\n'],
+  ['what is selected', 'one t^w^o three\n', 'one ^new three\n'],
+])('who writes goes on at the same words when others change %s', (_, before, after) => {
+  const [doc, next] = [before.replaceAll('^', ''), after.replaceAll('^', '')];
+  const anchor = before.indexOf('^');
+  const state = EditorState.create({ doc, selection: { anchor, head: Math.max(anchor, before.lastIndexOf('^') - 1) } });
+  const { main } = state.update(takeIn(state, changeSetBetween(doc, next))).state.selection;
+  const marked = main.empty ? next : `${next.slice(0, main.to)}^${next.slice(main.to)}`;
+  expect(`${marked.slice(0, main.from)}^${marked.slice(main.from)}`).toBe(after);
 });
 
 test('any two texts become each other', () => {

@@ -1,11 +1,5 @@
-import { ChangeSet, Text } from '@codemirror/state';
-
-/** In the offsets of the text before all changes. */
-export interface TextChange {
-  from: number;
-  to: number;
-  insert: string;
-}
+import { ChangeSet, EditorSelection, type EditorState, Text, type TransactionSpec } from '@codemirror/state';
+import { type TextChange, textChanges } from './text-changes';
 
 const BYTE_ORDER_MARK = '\ufeff';
 const LINE_END = /\r\n?|\n/;
@@ -61,101 +55,6 @@ export function applyEdits(disk: string, changes: ChangeSet): string {
   return pieces.join('');
 }
 
-/** Beyond this the lines of what differs are no longer compared one by one. */
-const MOST_COMPARED = 2_000_000;
-
-/** Few and small changes that make one text of the other, so that places in what stays are kept. */
-export function textChanges(before: string, after: string): TextChange[] {
-  const changes: TextChange[] = [];
-  compare(before, after, 0, changes);
-  return changes;
-}
-
-function compare(before: string, after: string, offset: number, changes: TextChange[]) {
-  const most = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < most && before.charCodeAt(start) === after.charCodeAt(start)) start += 1;
-  let end = 0;
-  while (
-    end < most - start &&
-    before.charCodeAt(before.length - 1 - end) === after.charCodeAt(after.length - 1 - end)
-  ) {
-    end += 1;
-  }
-  if (start === before.length && start === after.length) return;
-  // Whole characters only: half of one can't be shown.
-  if (start > 0 && isHighSurrogate(before.charCodeAt(start - 1))) start -= 1;
-  if (end > 0 && isLowSurrogate(before.charCodeAt(before.length - end))) end -= 1;
-  const [old, next] = [before.slice(start, before.length - end), after.slice(start, after.length - end)];
-  const shared = old.length + next.length > MOST_COMPARED ? [] : sharedLines(old, next);
-  if (shared.length === 0) {
-    changes.push({ from: offset + start, to: offset + start + old.length, insert: next });
-    return;
-  }
-  let [oldFrom, nextFrom] = [0, 0];
-  for (const { inOld, inNext, length } of [...shared, { inOld: old.length, inNext: next.length, length: 0 }]) {
-    compare(old.slice(oldFrom, inOld), next.slice(nextFrom, inNext), offset + start + oldFrom, changes);
-    [oldFrom, nextFrom] = [inOld + length, inNext + length];
-  }
-}
-
-const isHighSurrogate = (code: number) => code >= 0xd800 && code < 0xdc00;
-const isLowSurrogate = (code: number) => code >= 0xdc00 && code < 0xe000;
-
-interface SharedLine {
-  inOld: number;
-  inNext: number;
-  length: number;
-}
-
-/** Lines that stand exactly once in both texts, in the same order: what surely stayed. */
-function sharedLines(old: string, next: string): SharedLine[] {
-  const [inOld, inNext] = [singleLines(old), singleLines(next)];
-  const both: SharedLine[] = [];
-  for (const [line, at] of inNext) {
-    const older = inOld.get(line);
-    if (at >= 0 && older !== undefined && older >= 0) both.push({ inOld: older, inNext: at, length: line.length });
-  }
-  return longestRise(both);
-}
-
-/** Where each whole line begins; -1 for one that comes again. The cut ends of the text don't count. */
-function singleLines(text: string): Map<string, number> {
-  const lines = new Map<string, number>();
-  let from = text.indexOf('\n') + 1;
-  while (from > 0 && from < text.length) {
-    const end = text.indexOf('\n', from) + 1;
-    if (end === 0) break;
-    const line = text.slice(from, end);
-    lines.set(line, lines.has(line) ? -1 : from);
-    from = end;
-  }
-  return lines;
-}
-
-/** The most lines that follow each other in both texts. */
-function longestRise(lines: readonly SharedLine[]): SharedLine[] {
-  const ends: number[] = [];
-  const previous: number[] = [];
-  const oldAt = (at: number | undefined) => lines[at ?? -1]?.inOld ?? -1;
-  lines.forEach(({ inOld }, at) => {
-    let [low, high] = [0, ends.length];
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (oldAt(ends[middle]) < inOld) low = middle + 1;
-      else high = middle;
-    }
-    previous[at] = ends[low - 1] ?? -1;
-    ends[low] = at;
-  });
-  const rise: SharedLine[] = [];
-  for (let at = ends.at(-1) ?? -1; at >= 0; at = previous[at] ?? -1) {
-    const line = lines[at];
-    if (line) rise.push(line);
-  }
-  return rise.reverse();
-}
-
 export function applyChanges(text: string, changes: readonly TextChange[]): string {
   const starts = [0, ...changes.map(({ to }) => to)];
   const pieces = changes.map(({ from, insert }, at) => text.slice(starts[at], from) + insert);
@@ -165,6 +64,20 @@ export function applyChanges(text: string, changes: readonly TextChange[]): stri
 /** The changes between two texts as an editor takes them. */
 export function changeSetBetween(before: string, after: string): ChangeSet {
   return toChangeSet(before, textChanges(before, after));
+}
+
+/** What others changed, for an editor whose user goes on at the same words. */
+export function takeIn({ doc, selection }: EditorState, changes: ChangeSet): TransactionSpec {
+  const ranges = selection.ranges.map((range) => {
+    // When a line is put before this one, the cursor would stand in that.
+    const isAtStart = doc.length > 0 && doc.lineAt(range.head).from === range.head;
+    const now = range.map(changes, isAtStart ? 1 : -1);
+    // Of a selection whose words are gone the ends come out the wrong way round.
+    return now.from <= now.to ? now : EditorSelection.cursor(now.to);
+  });
+  const now = EditorSelection.create(ranges, selection.mainIndex);
+  // A selection that is set closes the list of suggestions.
+  return now.eq(selection.map(changes)) ? { changes } : { changes, selection: now };
 }
 
 /** The same, but for the lines that `own` changes too. */

@@ -8,7 +8,7 @@ import {
   Transaction,
 } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
-import { changeSetBetween } from './edited-text';
+import { changeSetBetween, takeIn } from './edited-text';
 
 interface LeftEditor {
   doc: Text;
@@ -58,7 +58,7 @@ export function returnToEditor(parent: HTMLElement, file: string, text: string, 
   const { doc, selection, history, place } = last;
   const then = EditorState.create({ doc, selection, extensions: [historyField.init(() => history), extensions] });
   const changes = changeSetBetween(doc.toString(), text);
-  const { state } = then.update({ changes, annotations: Transaction.addToHistory.of(false) });
+  const { state } = then.update({ ...takeIn(then, changes), annotations: Transaction.addToHistory.of(false) });
   const view = new EditorView({ parent, state });
   const now = place?.map(changes);
   if (now) places.set(view, now);

@@ -80,6 +80,28 @@ test('undo outlasts a look elsewhere, and leaves alone what others wrote meanwhi
   await expect.poll(() => disk.text).toBe('my one\ntwo\nthree\n');
 });
 
+test('who stands at the beginning of a line goes on there when others put lines before it', async () => {
+  let othersWrote = () => {};
+  const watch = vi.spyOn(bridge.files, 'watch').mockImplementation((_path, changed) => {
+    othersWrote = changed;
+    return () => {};
+  });
+  const { open, lookElsewhere } = await openFile('one\ntwo\n');
+  watch.mockRestore();
+  await userEvent.keyboard('{ArrowDown}');
+  disk = { text: 'one\nnew\ntwo\n', modified: 9 };
+  othersWrote();
+  await expect.element(editor).toHaveTextContent('onenewtwo');
+  await userEvent.keyboard('my ');
+  await expect.poll(() => disk.text).toBe('one\nnew\nmy two\n');
+  await userEvent.keyboard('{Home}');
+  await lookElsewhere();
+  disk = { text: 'one\nnew\nnext\nmy two\n', modified: 19 };
+  await open();
+  await userEvent.keyboard('all ');
+  await expect.poll(() => disk.text).toBe('one\nnew\nnext\nall my two\n');
+});
+
 test('what a write-protected file refuses is kept, and the keyboard stays in the text', async () => {
   const { open, lookElsewhere } = await openFile('one\n');
   writeText.mockRejectedValue(new Error('This file is write-protected'));

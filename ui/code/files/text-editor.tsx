@@ -10,6 +10,7 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { DelayedStatus, Skeleton } from '@varnok/shell/kit/loading';
 import { basicSetup, EditorView } from 'codemirror';
 import { type Ref, useContext, useEffect, useImperativeHandle, useRef, useState } from 'react';
+import { takeIn } from './edited-text';
 import { codeEditorTheme, codeHighlightStyle } from './editor-theme';
 import { findPanel } from './find-panel';
 import { indentUnitOf } from './indent-unit';
@@ -83,7 +84,7 @@ export function TextFileEditor(props: TextFileEditorProps) {
         changed: (next) => isGone || setState(next),
         change: (changes, { canUndo }) =>
           editor.current?.dispatch({
-            changes,
+            ...takeIn(editor.current.state, changes),
             annotations: [fromDisk.of(true), Transaction.addToHistory.of(canUndo)],
           }),
       });

@@ -2,15 +2,8 @@ import { ChangeSet, Text } from '@codemirror/state';
 import type { VarnokDesktop } from '@varnok/desktop/shared/bridge';
 import { failure } from '@varnok/shell/bridge';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
-import {
-  applyChanges,
-  applyEdits,
-  changeSetBetween,
-  changesApart,
-  editorText,
-  shareLine,
-  textChanges,
-} from './edited-text';
+import { applyChanges, applyEdits, changeSetBetween, changesApart, editorText, shareLine } from './edited-text';
+import { textChanges } from './text-changes';
 import { hasTextsInMemory, heldText, holdText, releaseText } from './unsaved-texts';
 
 /** The user decides before anything is written: somebody else changed or deleted the file meanwhile. */

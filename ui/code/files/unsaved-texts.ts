@@ -1,6 +1,6 @@
 import { isRecord } from '@varnok/desktop/shared/values';
 import { persistent } from '@varnok/shell/lib/storage';
-import type { TextChange } from './edited-text';
+import type { TextChange } from './text-changes';
 
 /** What was typed into a file and is not on disk yet. */
 export interface UnsavedText {
