@@ -128,7 +128,7 @@ test('a sentence becomes a picture, that the ground of the next, and all is ther
   await page.keyboard.press('Escape');
   await expect.poll(() => bubbles().nth(1).locator(':focus').count()).toBe(1);
 
-  // With other settings it is made anew.
+  // Others are made of it as it is seen, also when it has other settings by now.
   await bubbles().nth(1).getByRole('button').click();
   await choose('Settings');
   await page.getByText('High', { exact: true }).click();
@@ -136,10 +136,8 @@ test('a sentence becomes a picture, that the ground of the next, and all is ther
   await bubbles().nth(3).getByRole('button').click();
   await choose('Generate');
   await expect.poll(() => asked.length).toBe(3);
-  expect(asked[2]).toMatchObject({ prompt: 'A harbour', references: 0 });
+  expect(asked[2]).toMatchObject({ prompt: 'At night', references: 1 });
   asked[2]?.finish();
-  await expect.poll(() => asked.length).toBe(4);
-  asked[3]?.finish();
   await expect.poll(states).toEqual(['instruction', 'photo', 'instruction', 'photo']);
 
   const places = await Promise.all([0, 1, 2, 3].map(middleOf));
@@ -202,7 +200,7 @@ test('finished pictures on the way stay, and the chosen version of one is its pi
   await page.keyboard.type(' cub');
   await page.keyboard.press('Escape');
   await make(5, 'Hen');
-  await make(3, 'Fox cub', 'Owl');
+  await make(3, 'Owl');
 });
 
 test('the last thing that was done is taken back first, also after a look at another product', async () => {
@@ -327,18 +325,22 @@ test('by keyboard alone one comes back to the very word, and makes a picture of 
 
 test('what was begun goes on while one looks at another product, but not without the window', async () => {
   await write('A harbour', 420, 200);
-  await connect(0, { x: 700, y: 300 });
+  await connect(0, { x: 700, y: 200 });
   await choose('Image');
   await page.keyboard.press('Escape');
-  await connect(1, { x: 1000, y: 520 });
-  await page.getByRole('group', { name: 'Creation actions' }).getByRole('button', { name: 'Image' }).click();
-  await page.keyboard.press('Escape');
-  await connect(0, await middleOf(2));
-  const generate = async () => {
-    await bubbles().nth(2).getByRole('button').click();
+  /** Another picture, out of the last one and the same words. */
+  const add = async (at: number, x: number, y: number) => {
+    await connect(at - 1, { x, y });
+    await page.getByRole('group', { name: 'Creation actions' }).getByRole('button', { name: 'Image' }).click();
+    await page.keyboard.press('Escape');
+    await connect(0, await middleOf(at));
+  };
+  const generate = async (at: number) => {
+    await bubbles().nth(at).getByRole('button').click();
     await choose('Generate');
   };
-  await generate();
+  await add(2, 1000, 400);
+  await generate(2);
   await page.evaluate(() => history.pushState(null, '', '/chat'));
   await bubbles().first().waitFor({ state: 'detached' });
   await expect.poll(() => asked.length).toBe(1);
@@ -349,11 +351,9 @@ test('what was begun goes on while one looks at another product, but not without
   asked[1]?.finish();
   await expect.poll(states).toEqual(['instruction', 'photo', 'photo']);
 
-  const { x, y } = await middleOf(0);
-  await page.mouse.click(x, y);
-  await page.keyboard.type(' at dawn');
-  await page.keyboard.press('Escape');
-  await generate();
+  await add(3, 760, 620);
+  await add(4, 420, 620);
+  await generate(4);
   await expect.poll(() => asked.length).toBe(3);
   await page.reload();
   asked[2]?.finish();

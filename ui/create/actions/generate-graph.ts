@@ -1,6 +1,5 @@
 import type { CreateNode } from '@varnok/desktop/shared/service-records';
 import { cancelReason, throwIfCancelled } from '../graph/cancelling';
-import { isFinished } from '../graph/generations';
 import { isAnyRunPending, mediumOf, resultOf, runOf } from '../graph/graph-records';
 import type { CreatePayload } from '../graph/payloads';
 import { type AssetOf, type GraphWalk, planContracts, walkGraph } from '../graph/plan-run';
@@ -56,7 +55,7 @@ function checkedWalk({ store }: Studio, id: string, asset: AssetOf): GraphWalk {
   const { session, texts, capabilities } = store.getState();
   if (!session) throw new Error('This session is unavailable.');
   const graph = { ...session.graph, nodes: withTexts(session.graph.nodes, texts) };
-  const walk = walkGraph(graph, id, (node) => isFinished({ ...session, graph }, node));
+  const walk = walkGraph(graph, id, asset);
   if (walk.nodes.some((node) => runOf(session, node)?.status === 'unknown')) {
     throw new Error('Generation needs reconciliation before continuing.');
   }

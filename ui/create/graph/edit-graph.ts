@@ -73,7 +73,6 @@ const PICTURE: ReadonlySet<string> = new Set<keyof CreateNode>([
   'prompt',
   'settings',
   'refs',
-  'madeWith',
   'before',
   'attachment',
   'name',

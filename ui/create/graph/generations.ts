@@ -6,21 +6,17 @@ import type {
 } from '@varnok/desktop/shared/service-records';
 import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { earlierResult, hasFailed, resultOf, runOf } from './graph-records';
-import { instructionText } from './payloads';
-import { wordsInto } from './plan-run';
-import { settingsOf } from './settings';
 
 type Runs = Pick<CreateSession, 'runs'>;
 
 /** What a run is asked for. */
 export type Wanted = Required<Pick<CreateGeneration, 'prompt' | 'settings' | 'refs'>>;
 
-const generationOf = ({ key, prompt, settings, refs, madeWith }: CreateGeneration): CreateGeneration => ({
+const generationOf = ({ key, prompt, settings, refs }: CreateGeneration): CreateGeneration => ({
   key,
   prompt,
   settings,
   refs,
-  madeWith,
 });
 
 /** What the node shows once the coming generation turns out to have brought nothing. */
@@ -34,7 +30,7 @@ function withGeneration(node: CreateNode, generation: CreateGeneration): CreateN
 
 /** The node with a new generation, which has begun or is about to. */
 export function beginGeneration(session: Runs, node: CreateNode, key: string, wanted: Wanted): CreateNode {
-  const { lost: _, ...rest } = withGeneration(node, { key, ...wanted, madeWith: wanted.settings });
+  const { lost: _, ...rest } = withGeneration(node, { key, ...wanted });
   return { ...rest, instructionInput: true, before: resultBefore(session, node) };
 }
 
@@ -70,18 +66,4 @@ export function lostKey({ lost }: CreateNode, wanted: Wanted): string | undefine
   const { key, prompt, settings, refs } = lost;
   const asked = { prompt, settings, refs };
   return shareEqual(asked, wanted) === asked ? key : undefined;
-}
-
-/**
- * Whether others are made of what the node shows as it is: until its own words or settings change, whatever else flows
- * into it. Without words nothing could take its place. Of older results nobody knows what they were made with.
- */
-export function isFinished(session: Pick<CreateSession, 'runs' | 'graph'>, node: CreateNode): boolean {
-  if (!resultOf(session, node)) return false;
-  const shown = takeBackFailed(session, node);
-  const words = instructionText(wordsInto(session.graph, node.id));
-  if (!runOf(session, shown) || !words.trim()) return true;
-  const { prompt = words, madeWith = node.settings } = shown;
-  const now = settingsOf(node);
-  return prompt === words && shareEqual(now, settingsOf({ kind: node.kind, settings: madeWith })) === now;
 }

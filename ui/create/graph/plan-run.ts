@@ -19,8 +19,6 @@ export interface GraphWalk {
 
 /** The content a node has already. */
 export type AssetOf = (node: CreateNode) => CreateReference | undefined;
-/** Nothing behind such a node is looked at, unless it is the one that something is made in. */
-type IsFinished = (node: CreateNode) => boolean;
 
 export interface ContractPlan {
   /** Of the nodes that something could be made in. */
@@ -30,7 +28,8 @@ export interface ContractPlan {
   generating: ReadonlySet<string>;
 }
 
-export function walkGraph({ nodes, edges }: CreateGraph, target: string, isFinished: IsFinished): GraphWalk {
+/** All that the target is made of: what is seen is used as it is, and nothing behind it is looked at. */
+export function walkGraph({ nodes, edges }: CreateGraph, target: string, asset: AssetOf): GraphWalk {
   const table = new Map(nodes.map((node) => [node.id, asMaker(node)]));
   const finished = new Map<string, CreateNode>();
   const walked = new Map<string, CreateEdge>();
@@ -40,7 +39,7 @@ export function walkGraph({ nodes, edges }: CreateGraph, target: string, isFinis
     const node = table.get(id);
     if (!node?.kind) throw new Error('Choose an action for every connected bubble first.');
     const onPath = new Set([...path, id]);
-    for (const edge of id === target || !isFinished(node) ? edges : []) {
+    for (const edge of id === target || !asset(node) ? edges : []) {
       if (edge.to !== id) continue;
       visit(edge.from, onPath);
       walked.set(edgeKey(edge), edge);
@@ -52,25 +51,15 @@ export function walkGraph({ nodes, edges }: CreateGraph, target: string, isFinis
 }
 
 /** A node and all that it is made of, whether or not that could be made again. */
-export function sourcesOf({ nodes, edges }: CreateGraph, target: string, isFinished: IsFinished): ReadonlySet<string> {
+export function sourcesOf({ nodes, edges }: CreateGraph, target: string, asset: AssetOf): ReadonlySet<string> {
   const found = new Set([target]);
   // This also comes to those that are added meanwhile.
   for (const id of found) {
     const node = nodes.find((each) => each.id === id);
-    if (id !== target && node && isFinished(node)) continue;
+    if (id !== target && node && asset(node)) continue;
     for (const { from, to } of edges) if (to === id) found.add(from);
   }
   return found;
-}
-
-/** What instructions say to a node, in the order in which it uses them. */
-export function wordsInto(graph: CreateGraph, id: string, passed: ReadonlySet<string> = new Set()): CreatePayload {
-  const sources = graph.edges.filter(({ from, to }) => to === id && !passed.has(from)).map(({ from }) => from);
-  const texts = sources.flatMap((from) =>
-    graph.nodes.filter((node) => node.id === from && node.kind === 'instruction'),
-  );
-  const onPath = new Set([...passed, id]);
-  return mergePayloads(texts.map((text) => withNodePrompt(text, wordsInto(graph, text.id, onPath))));
 }
 
 /** Older sessions have a kind of their own for attached pictures. */

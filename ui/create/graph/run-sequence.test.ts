@@ -1,7 +1,7 @@
 import type { CreateEdge, CreateNode, CreateReference } from '@varnok/desktop/shared/service-records';
 import { expect, test } from 'vitest';
 import { instructionText, referenceKey } from './payloads';
-import { walkGraph } from './plan-run';
+import { type AssetOf, walkGraph } from './plan-run';
 import { runSequence, type SequenceOptions } from './run-sequence';
 
 /** "a:Words" is an instruction, "i!" a picture of its own, "v" a clip still to be made; "a>i" connects two. */
@@ -23,7 +23,7 @@ async function run(nodes: string, edges: string, target: string, options: Partia
   const made: string[] = [];
   const unhandled: string[] = [];
   const asset = options.asset ?? (({ attachment }: CreateNode) => attachment);
-  const walk = walkGraph(graphOf(nodes, edges), target, (node) => asset(node) !== undefined);
+  const walk = walkGraph(graphOf(nodes, edges), target, asset);
   const given = await runSequence(walk, {
     asset,
     signal: new AbortController().signal,
@@ -59,6 +59,8 @@ test.each<[string, string, string, string, string[]]>([
 });
 
 test('a clip that goes on from another takes that alone; the rest is told to have nowhere to go', async () => {
+  const asset: AssetOf = ({ id, kind }) =>
+    id === 'next' ? undefined : { id, kind: kind === 'video' ? 'video' : 'attachment' };
   const walk = walkGraph(
     {
       nodes: [
@@ -74,12 +76,12 @@ test('a clip that goes on from another takes that alone; the rest is told to hav
       ],
     },
     'next',
-    ({ id }) => id !== 'next',
+    asset,
   );
   const used: string[] = [];
   const unhandled: string[] = [];
   await runSequence(walk, {
-    asset: ({ id, kind }) => (id === 'next' ? undefined : { id, kind: kind === 'video' ? 'video' : 'attachment' }),
+    asset,
     signal: new AbortController().signal,
     unhandled: (_, { references }) => unhandled.push(...references.map(({ id }) => id)),
     travel: async () => {},

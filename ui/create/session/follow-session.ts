@@ -2,8 +2,7 @@ import type { CreateRun } from '@varnok/desktop/shared/service-records';
 import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { watch } from '@varnok/shell/lib/watch';
 import { requestWeeklyUsage } from '@varnok/shell/lib/weekly-usage';
-import { isFinished } from '../graph/generations';
-import { isAnyRunPending, isRunPending } from '../graph/graph-records';
+import { isAnyRunPending, isRunPending, resultOf } from '../graph/graph-records';
 import { sourcesOf } from '../graph/plan-run';
 import type { OpenSession, Studio, StudioState } from '../studio';
 import { getSession, isGone } from './create-requests';
@@ -63,7 +62,7 @@ export function takeRuns({ store }: Studio, id: string, runs: CreateRun[]): void
 export function restingNow({ session }: StudioState): Pick<StudioState, 'isRunning' | 'locked'> {
   if (!session) return { isRunning: false, locked: new Set() };
   const made = session.graph.nodes.filter((node) => isRunPending(session, node));
-  const sources = made.flatMap(({ id }) => [...sourcesOf(session.graph, id, (node) => isFinished(session, node))]);
+  const sources = made.flatMap(({ id }) => [...sourcesOf(session.graph, id, (node) => resultOf(session, node))]);
   return { isRunning: made.length > 0, locked: new Set(sources) };
 }
 

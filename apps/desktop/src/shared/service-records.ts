@@ -329,8 +329,6 @@ export interface CreateGeneration {
   prompt?: string;
   settings?: Partial<CreateImageSettings> | Partial<CreateVideoSettings>;
   refs?: CreateReference[];
-  /** The settings its run was asked with: the user may change `settings` afterwards. */
-  madeWith?: CreateGeneration['settings'];
 }
 /** The service keeps members that it doesn't know. With a text of its own, `prompt` is what the user wrote. */
 export interface CreateNode extends CreateGeneration {
