@@ -22,8 +22,6 @@ const MAX_BYTES = 20 * 1024 * 1024;
 const FILES_AT_ONCE = 32;
 /** Words of a command that are looked up. */
 const MAX_NAMED = 100;
-/** A program that the agent left running may format what it writes at once; people take longer. */
-const ANSWER_MS = 1000;
 /** An editor tells that it saves before it does. */
 const SAVING_MS = 1000;
 
@@ -40,10 +38,10 @@ function isOthers({ id }: Session, path: string, since: number): boolean {
 }
 
 /** What the agent read, or wrote itself: null when it deleted the file. */
-export function noteFile({ session, message }: Told, path: string, content: Buffer | null, isWritten = false): void {
-  const seen = { message, path, hash: content && hashOf(content), ...(isWritten && { written: Date.now() }) };
+export function noteFile({ session, message }: Told, path: string, content: Buffer | null): void {
+  const seen = { message, path, hash: content && hashOf(content) };
   const last = lastSeen(session, path);
-  if (isWritten || last?.hash !== seen.hash || isForgotten(session, last)) session.keepIfPossible({ seen });
+  if (last?.hash !== seen.hash || isForgotten(session, last)) session.keepIfPossible({ seen });
 }
 
 const lastSeen = (session: Session, path: string) => session.seen.findLast((each) => each.path === path);
@@ -64,16 +62,13 @@ function isForgotten({ messages, records }: Session, { message }: SeenFile): boo
   return messages.findIndex(({ id }) => id === message) <= last;
 }
 
+/**
+ * Whatever the agent hasn't seen may be somebody's work, however soon it came: a formatter that answers an edit can't be
+ * told from a person who saves.
+ */
 function isNews(session: Session, path: string, hash: string | null): boolean {
   const seen = lastSeen(session, path);
-  if (!seen) return isOthers(session, path, session.records.created);
-  if (seen.hash === hash) return false;
-  const { written } = seen;
-  const stats = statsOf(path);
-  if (written === undefined || !stats) return true;
-  // What somebody put back from a copy may have kept its old time.
-  const isAnswer = Math.max(stats.mtimeMs, stats.ctimeMs) < written + ANSWER_MS;
-  return !isAnswer || isOthers(session, path, written);
+  return seen ? seen.hash !== hash : isOthers(session, path, session.records.created);
 }
 
 /** How far a text was shown that others had changed, by session and path. */

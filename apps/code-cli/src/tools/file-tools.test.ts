@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFile, mkdir, readdir, readFile, realpath, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, expect, test } from 'vitest';
@@ -71,11 +71,7 @@ const events: Record<string, (path: string) => Promise<unknown>> = {
   'make anew': async () => {
     for (const command of ['rm *', 'echo new > a.txt']) await runCommand.run({ command }, call);
   },
-  async type(path) {
-    await appendFile(path, 'mine\n');
-    // Nobody types within the second in which a program answers.
-    await utimes(path, new Date(), new Date(Date.now() + 5000));
-  },
+  type: (path) => appendFile(path, 'mine\n'),
   save: async (path) => {
     await userSaves(folder, path, 'mine\n');
     await writeFile(path, 'mine\n');
@@ -85,7 +81,6 @@ const events: Record<string, (path: string) => Promise<unknown>> = {
     await events.save?.(path);
     await formatted;
   },
-  'be formatted at once': (path) => appendFile(path, '\n'),
   async restart() {
     call = { ...call, session: openSession(folder) };
   },
@@ -108,7 +103,6 @@ test.each([
   ['look, format', true],
   ['read, format', true],
   ['read, make anew', true],
-  ['read, edit, be formatted at once, format', true],
   ['read, restart, edit', true],
   ['read, write and undo', true],
   ['read, type, read in two parts', true],
