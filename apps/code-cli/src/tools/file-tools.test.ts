@@ -76,11 +76,6 @@ const events: Record<string, (path: string) => Promise<unknown>> = {
     await userSaves(folder, path, 'mine\n');
     await writeFile(path, 'mine\n');
   },
-  async 'format while I save'(path) {
-    const formatted = runCommand.run({ command: 'sleep 0.5; sed -i "s/$/;/" *' }, call);
-    await events.save?.(path);
-    await formatted;
-  },
   async restart() {
     call = { ...call, session: openSession(folder) };
   },
@@ -100,9 +95,8 @@ const events: Record<string, (path: string) => Promise<unknown>> = {
 
 test.each([
   ['read', true],
-  ['look, format', true],
-  ['read, format', true],
-  ['read, make anew', true],
+  ['look', true],
+  ['read, format, read', true],
   ['read, restart, edit', true],
   ['read, write and undo', true],
   ['read, type, read in two parts', true],
@@ -112,9 +106,11 @@ test.each([
   ['read, restart, type', false],
   ['read, write and undo, type', false],
   ['read, type, edit', false],
-  ['read, type, format', false],
+  ['read, type, look', false],
   ['read, type, read the end', false],
-  ['read, format while I save', false],
+  // Somebody may have typed meanwhile.
+  ['read, format', false],
+  ['read, make anew', false],
   ['save', false],
 ])('whether an agent may write all of a file after: %s', async (steps, expected) => {
   const path = join(folder, 'a.txt');
