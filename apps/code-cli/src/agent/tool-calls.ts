@@ -73,7 +73,7 @@ async function runCall(turn: Turn, message: string, part: ToolPart, tools: Map<s
     try {
       const { changed, refused, ...result } = await perform(part, tools, call);
       succeeded = !refused;
-      // Another session's command that still runs would take it for its own work.
+      // Another session doesn't delete unread what a command has made here.
       const root = await behindLinks(session.directory);
       for (const file of changed ?? []) noteWriter(resolve(root, file), session);
       const safe = withoutSecrets(result, host.models.key);

@@ -4,7 +4,6 @@ import { MESSAGE_META, SESSION_META } from '@varnok/common/tool-call-meta';
 import * as v from 'valibot';
 import { type CodeHost, perHost } from '../host/code-host';
 import { directory, type MethodGroup, method, optional } from '../host/method';
-import { asOwnWork } from '../sessions/known-files';
 import type { Session } from '../sessions/session';
 import { type Tool, type ToolCall, ToolError, type ToolProvider, type ToolResult } from '../tools/tool';
 import { connectMcp, type McpClient, McpError, type McpTool } from './mcp-client';
@@ -168,8 +167,7 @@ function userTool(server: UsableServer, { name, description, inputSchema, readOn
       }
       const signal = withTimeLimit(call.signal, CALL_MS);
       try {
-        const { result } = await asOwnWork(call, () => server.call(name, input, { signal }));
-        return orFailure(result);
+        return orFailure(await server.call(name, input, { signal }));
       } catch (error) {
         call.signal.throwIfAborted();
         if (signal.aborted) throw new ToolError(`“${server.name}” did not answer in time.`);

@@ -29,7 +29,10 @@ export function ownChange(steps: readonly TextStep[]): TextStep {
   return { before: textOf('without'), after: textOf('now') };
 }
 
-/** Lines that are gone stay in the list as long as they would be there without the steps, and may come back. */
+/**
+ * Lines that are gone stay in the list as long as they would be there without the steps, and may come back. They keep
+ * their places: a new line stands right below the one that it replaces, an added one above all that is gone there.
+ */
 function rewritten(lines: readonly Line[], next: readonly string[], byOthers: boolean): Line[] {
   const stay = (from: number, to?: number) => lines.slice(from, to).map((line) => ({ ...line, now: true }));
   const parts: Line[][] = [];
@@ -39,12 +42,18 @@ function rewritten(lines: readonly Line[], next: readonly string[], byOthers: bo
     next,
   );
   for (const { oldFrom, oldTo, newFrom, newTo } of hunks) {
-    const left = lines.slice(oldFrom, oldTo).filter(({ without, now }) => without && !(now && byOthers));
-    parts.push(
-      stay(place, oldFrom),
-      left.map((line) => ({ ...line, now: false })),
-      next.slice(newFrom, newTo).map((text) => ({ text, without: byOthers, now: true })),
-    );
+    const old = lines.slice(oldFrom, oldTo);
+    const added = next.slice(newFrom, newTo).map((text) => ({ text, without: byOthers, now: true }));
+    const last = old.findLastIndex(({ now }) => now);
+    let placed = last < 0 ? added.length : 0;
+    parts.push(stay(place, oldFrom), added.slice(0, placed));
+    for (const [at, line] of old.entries()) {
+      if (line.without && !(line.now && byOthers)) parts.push([{ ...line, now: false }]);
+      if (!line.now) continue;
+      const end = at === last ? added.length : placed + 1;
+      parts.push(added.slice(placed, end));
+      placed = end;
+    }
     place = oldTo;
   }
   return [...parts, stay(place)].flat();

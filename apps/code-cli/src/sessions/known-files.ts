@@ -22,10 +22,6 @@ const MAX_BYTES = 20 * 1024 * 1024;
 const FILES_AT_ONCE = 32;
 /** Words of a command that are looked up. */
 const MAX_NAMED = 100;
-/** A program that the agent left running may format what it writes at once; people take longer. */
-const ANSWER_MS = 1000;
-/** An editor tells that it saves before it does. */
-const SAVING_MS = 1000;
 
 /** By path: who wrote a file last, of those that say so. The user has no session. */
 const writers = new Map<string, { session?: string; at: number }>();
@@ -34,16 +30,11 @@ const writers = new Map<string, { session?: string; at: number }>();
 export const noteWriter = (path: string, session?: Session) =>
   void writers.set(path, { session: session?.id, at: Date.now() });
 
-function isOthers({ id }: Session, path: string, since: number): boolean {
-  const writer = writers.get(path);
-  return writer !== undefined && writer.session !== id && writer.at >= since;
-}
-
 /** What the agent read, or wrote itself: null when it deleted the file. */
-export function noteFile({ session, message }: Told, path: string, content: Buffer | null, isWritten = false): void {
-  const seen = { message, path, hash: content && hashOf(content), ...(isWritten && { written: Date.now() }) };
+export function noteFile({ session, message }: Told, path: string, content: Buffer | null): void {
+  const seen = { message, path, hash: content && hashOf(content) };
   const last = lastSeen(session, path);
-  if (isWritten || last?.hash !== seen.hash || isForgotten(session, last)) session.keepIfPossible({ seen });
+  if (last?.hash !== seen.hash || isForgotten(session, last)) session.keepIfPossible({ seen });
 }
 
 const lastSeen = (session: Session, path: string) => session.seen.findLast((each) => each.path === path);
@@ -64,16 +55,15 @@ function isForgotten({ messages, records }: Session, { message }: SeenFile): boo
   return messages.findIndex(({ id }) => id === message) <= last;
 }
 
+/**
+ * Whatever the agent hasn't seen may be somebody's work, however soon it came: a formatter that answers an edit can't be
+ * told from a person who saves.
+ */
 function isNews(session: Session, path: string, hash: string | null): boolean {
   const seen = lastSeen(session, path);
-  if (!seen) return isOthers(session, path, session.records.created);
-  if (seen.hash === hash) return false;
-  const { written } = seen;
-  const stats = statsOf(path);
-  if (written === undefined || !stats) return true;
-  // What somebody put back from a copy may have kept its old time.
-  const isAnswer = Math.max(stats.mtimeMs, stats.ctimeMs) < written + ANSWER_MS;
-  return !isAnswer || isOthers(session, path, written);
+  if (seen) return seen.hash !== hash;
+  const writer = writers.get(path);
+  return writer !== undefined && writer.session !== session.id && writer.at >= session.records.created;
 }
 
 /** How far a text was shown that others had changed, by session and path. */
@@ -97,34 +87,27 @@ export function noteLines(told: Told, path: string, content: Buffer, first: numb
 }
 
 /**
- * Does what may change any file, a formatter for example: of what the agent knew before, it knows the result, but for
- * files that others wrote meanwhile. Those that it looks at for the first time are among the `named`. Answers which of
- * those it had seen are different now: an editor that isn't Varnok's doesn't say what the user wrote.
+ * Runs a command. The agent has looked at the `named` files, unless they are different afterwards: the command may have
+ * changed any file, and so may somebody else meanwhile. Answers which of those it had seen before are different.
  */
-export async function asOwnWork<Result>(
+export async function noteCommand<Result>(
   { session, message }: Told,
-  work: () => Promise<Result>,
-  named: readonly string[] = [],
+  run: () => Promise<Result>,
+  named: readonly string[],
 ): Promise<{ result: Result; changed: string[] }> {
-  const begun = Date.now() - SAVING_MS;
   const seen = new Set(session.seen.map(({ path }) => path));
   const before = await hashesOf([...new Set([...seen, ...named])]);
-  const known = new Set([...before].flatMap(([path, hash]) => (isNews(session, path, hash) ? [] : [path])));
-  const learn = async () => {
-    const now = [...(await hashesOf([...before.keys()]))];
-    const learnt = now.flatMap(([path, hash]) => {
-      const isKnown = known.has(path) && !isOthers(session, path, begun);
-      return isKnown && (lastSeen(session, path)?.hash ?? null) !== hash ? [{ seen: { message, path, hash } }] : [];
-    });
-    if (learnt.length > 0) session.keepIfPossible(...learnt);
-    return now.flatMap(([path, hash]) => (seen.has(path) && hash && hash !== before.get(path) ? [path] : []));
-  };
-  try {
-    return { result: await work(), changed: await learn() };
-  } catch (error) {
-    await learn();
-    throw error;
+  const result = await run();
+  const changed: string[] = [];
+  for (const [path, hash] of await hashesOf([...before.keys()])) {
+    if (hash === null) continue;
+    const isSame = hash === before.get(path);
+    if (seen.has(path) && !isSame) changed.push(path);
+    if (!seen.has(path) && isSame && !isNews(session, path, hash)) {
+      session.keepIfPossible({ seen: { message, path, hash } });
+    }
   }
+  return { result, changed };
 }
 
 /** Hashes of files that have not changed since; most of what a long session has seen is as it was. */

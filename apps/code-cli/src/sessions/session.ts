@@ -33,8 +33,6 @@ export interface SeenFile {
   message: string;
   path: string;
   hash: string | null;
-  /** When the agent wrote this itself, in milliseconds since 1970. */
-  written?: number;
 }
 /** One step back in time: the messages it hides and the files it put back, so that redo can return. */
 export interface StepBack {

@@ -206,7 +206,7 @@ async function rewriteFiles(action: string, files: Rewrites, call: ToolCall): Pr
   }
   for (const { target, content, isNews } of texts) {
     // What somebody else added before an edit, the agent still hasn't seen.
-    if (!isNews) noteFile(call, target, content, true);
+    if (!isNews) noteFile(call, target, content);
   }
   const told = texts.map(({ target, before, content }) => {
     const verb =

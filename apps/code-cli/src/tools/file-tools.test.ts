@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFile, mkdir, readdir, readFile, realpath, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, expect, test } from 'vitest';
@@ -71,21 +71,11 @@ const events: Record<string, (path: string) => Promise<unknown>> = {
   'make anew': async () => {
     for (const command of ['rm *', 'echo new > a.txt']) await runCommand.run({ command }, call);
   },
-  async type(path) {
-    await appendFile(path, 'mine\n');
-    // Nobody types within the second in which a program answers.
-    await utimes(path, new Date(), new Date(Date.now() + 5000));
-  },
+  type: (path) => appendFile(path, 'mine\n'),
   save: async (path) => {
     await userSaves(folder, path, 'mine\n');
     await writeFile(path, 'mine\n');
   },
-  async 'format while I save'(path) {
-    const formatted = runCommand.run({ command: 'sleep 0.5; sed -i "s/$/;/" *' }, call);
-    await events.save?.(path);
-    await formatted;
-  },
-  'be formatted at once': (path) => appendFile(path, '\n'),
   async restart() {
     call = { ...call, session: openSession(folder) };
   },
@@ -105,10 +95,8 @@ const events: Record<string, (path: string) => Promise<unknown>> = {
 
 test.each([
   ['read', true],
-  ['look, format', true],
-  ['read, format', true],
-  ['read, make anew', true],
-  ['read, edit, be formatted at once, format', true],
+  ['look', true],
+  ['read, format, read', true],
   ['read, restart, edit', true],
   ['read, write and undo', true],
   ['read, type, read in two parts', true],
@@ -118,9 +106,11 @@ test.each([
   ['read, restart, type', false],
   ['read, write and undo, type', false],
   ['read, type, edit', false],
-  ['read, type, format', false],
+  ['read, type, look', false],
   ['read, type, read the end', false],
-  ['read, format while I save', false],
+  // Somebody may have typed meanwhile.
+  ['read, format', false],
+  ['read, make anew', false],
   ['save', false],
 ])('whether an agent may write all of a file after: %s', async (steps, expected) => {
   const path = join(folder, 'a.txt');

@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises';
 import { isInside } from '@varnok/common/is-inside';
 import { behindLinks, shownPath } from '../files/paths';
 import { listed } from '../sessions/history';
-import { asOwnWork, filesNamedIn } from '../sessions/known-files';
+import { filesNamedIn, noteCommand } from '../sessions/known-files';
 import { fileError, reachFile } from './file-access';
 import { namesFolder } from './named-folder';
 import { newMark, programEnvironment, rememberGroup, stopProgram } from './started-programs';
@@ -71,7 +71,7 @@ export const runCommand: Tool = {
           },
         });
       };
-      const { result, changed } = await asOwnWork(call, run, await filesNamedIn(command, cwd));
+      const { result, changed } = await noteCommand(call, run, await filesNamedIn(command, cwd));
       const { output, exit, late } = result;
       const note = late
         ? `(Stopped after ${limit} seconds. Give it more with \`seconds\`, or run it in the background.)`
