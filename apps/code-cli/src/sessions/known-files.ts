@@ -98,31 +98,34 @@ export function noteLines(told: Told, path: string, content: Buffer, first: numb
 
 /**
  * Does what may change any file, a formatter for example: of what the agent knew before, it knows the result, but for
- * files that others wrote meanwhile. Those that it looks at for the first time are among the `named`. Answers which of
- * those it had seen are different now: an editor that isn't Varnok's doesn't say what the user wrote.
+ * files that others wrote meanwhile. Those that it looks at for the first time are among the `named`, unless the result
+ * is shown only in part. Answers which of those it had seen are different now: an editor that isn't Varnok's doesn't say
+ * what the user wrote.
  */
 export async function asOwnWork<Result>(
   { session, message }: Told,
   work: () => Promise<Result>,
   named: readonly string[] = [],
+  isWhole: (result: Result) => boolean = () => true,
 ): Promise<{ result: Result; changed: string[] }> {
   const begun = Date.now() - SAVING_MS;
   const seen = new Set(session.seen.map(({ path }) => path));
   const before = await hashesOf([...new Set([...seen, ...named])]);
   const known = new Set([...before].flatMap(([path, hash]) => (isNews(session, path, hash) ? [] : [path])));
-  const learn = async () => {
+  const learn = async (isShown: boolean) => {
     const now = [...(await hashesOf([...before.keys()]))];
     const learnt = now.flatMap(([path, hash]) => {
-      const isKnown = known.has(path) && !isOthers(session, path, begun);
+      const isKnown = known.has(path) && (isShown || seen.has(path)) && !isOthers(session, path, begun);
       return isKnown && (lastSeen(session, path)?.hash ?? null) !== hash ? [{ seen: { message, path, hash } }] : [];
     });
     if (learnt.length > 0) session.keepIfPossible(...learnt);
     return now.flatMap(([path, hash]) => (seen.has(path) && hash && hash !== before.get(path) ? [path] : []));
   };
   try {
-    return { result: await work(), changed: await learn() };
+    const result = await work();
+    return { result, changed: await learn(isWhole(result)) };
   } catch (error) {
-    await learn();
+    await learn(false);
     throw error;
   }
 }

@@ -152,6 +152,28 @@ test.each(['', 'format', 'read, compact'])(
   },
 );
 
+test('a paragraph is read to its end', async () => {
+  const paragraph = `${'They walked on. '.repeat(1000)}Frau Vogt stayed.`;
+  await writeFile(join(folder, 'a.md'), `${paragraph}\n`);
+  expect((await readPath.run({ path: 'a.md' }, call)).content).toBe(`    1  ${paragraph}`);
+});
+
+test.each([
+  [
+    'a line',
+    (path: string) => readPath.run({ path }, call),
+    /\n\(30000 more characters of line 1 are left out;.*\)\n {4}2 {2}the end$/,
+  ],
+  ['an output', () => runCommand.run({ command: 'cat a.txt' }, call), /\(\d+ characters left out\)/],
+])('a file isn’t known by %s of which a part was left out', async (_, look, note) => {
+  const path = join(folder, 'a.txt');
+  await writeFile(path, `${'a'.repeat(50_000)}\nthe end\n`);
+  expect((await look(path)).content).toMatch(note);
+  await expect(writeWhole.run({ path, content: 'new' }, call)).rejects.toThrow('you don’t know its text');
+  await runCommand.run({ command: 'tail -c 30010 a.txt' }, call);
+  await writeWhole.run({ path, content: 'new' }, call);
+});
+
 test('an empty file may be written, and any deleted, without having been read', async () => {
   await writeFile(join(folder, 'a.txt'), 'a');
   await writeFile(join(folder, 'empty.txt'), '');
