@@ -305,6 +305,15 @@ test('one file can be searched, also when only some kinds of files are wanted', 
   expect(content).toBe('src/tea.ts:1: const tea = 1;');
 });
 
+test.each([
+  ['Vogt', `…${'b'.repeat(99)} Vogt ${'c'.repeat(99)}…${'d'.repeat(99)} Vogt.`],
+  ['b Vogt.*', `…${'b'.repeat(101)} Vogt ${'c'.repeat(900)}${'d'.repeat(900)} Vogt.`],
+  ['[ab]', `${'b'.repeat(105)}… (and more in this line)`],
+])('of a long line the places found are shown: %s', async (pattern, expected) => {
+  await writeFile(join(folder, 'a.md'), `${'b'.repeat(900)} Vogt ${'c'.repeat(900)}${'d'.repeat(900)} Vogt.\n`);
+  expect((await searchFiles.run({ pattern }, call)).content).toBe(`a.md:1: ${expected}`);
+});
+
 test('the end of a line is found whatever its kind', async () => {
   await writeFile(join(folder, 'a.txt'), 'one;\r\none;two\r\n');
   expect((await searchFiles.run({ pattern: 'one;$' }, call)).content).toBe('a.txt:1: one;');
