@@ -56,3 +56,17 @@ test('the agent learns which lines are selected', async () => {
     expect(ask).toHaveBeenLastCalledWith({ ...info, ...asked });
   }
 });
+
+test('the agent gets what is marked in the preview of a text', async () => {
+  const info: FileInfo = { path: '/shop/a.md', name: 'a.md', size: 15, modified: 1, kind: 'text', head: [] };
+  Object.assign(bridge.files, {
+    info: async () => info,
+    readText: async () => ({ text: 'one\n\n*two* three', modified: 1 }),
+  });
+  const [ask, nothing] = [vi.fn(), vi.fn()];
+  const others = { ask, openURL: nothing, openCopy: nothing, notify: nothing };
+  await show(<FileTab id="tab_3" file={info.path} folder="/shop" active {...others} />);
+  await userEvent.tripleClick(page.getByText('three'));
+  await userEvent.click(page.getByRole('button', { name: 'Ask Varnok' }));
+  expect(ask).toHaveBeenLastCalledWith({ ...info, name: 'part of a.md', selected: 'two three' });
+});

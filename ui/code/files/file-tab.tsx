@@ -1,4 +1,5 @@
 import type { FileInfo } from '@varnok/desktop/shared/desktop-records';
+import { cutMiddle } from '@varnok/desktop/shared/values';
 import { desktop, failure } from '@varnok/shell/bridge';
 import { FileIcon } from '@varnok/shell/files/file-icon';
 import { baseName, localFileUrl } from '@varnok/shell/files/file-paths';
@@ -46,6 +47,9 @@ const START: FileViewState = { zoom: 1, isEditing: false, find: undefined, thumb
 /** By tab: the user may look at another product meanwhile. */
 const lastViews = new Map<string, FileViewState>();
 
+/** Characters of a selection that a message carries: its draft is stored with every key. */
+const MOST_SELECTED = 4000;
+
 /** One local file in the side panel. */
 export function FileTab(props: FileTabProps) {
   const { id, file, folder, active, readOnly = false, ask } = props;
@@ -57,6 +61,7 @@ export function FileTab(props: FileTabProps) {
   const [problem, setProblem] = useState<string>();
   const findField = useRef<HTMLInputElement>(null);
   const editor = useRef<TextFileEditorHandle>(null);
+  const preview = useRef<HTMLElement>(null);
 
   const { info, error, isGone } = useFileInfo(file, view.isEditing);
   const kind = info && fileViewerKind(info);
@@ -97,8 +102,11 @@ export function FileTab(props: FileTabProps) {
         report={report}
         findField={findField}
         ask={(asked) => {
-          const lines = editor.current?.selectedLines();
-          ask(lines ? { ...asked, name: `${lines.place} of ${asked.name}`, selected: lines.text } : asked);
+          const { place, text } = editor.current?.selectedLines() ?? {
+            place: 'part',
+            text: markedText(preview.current),
+          };
+          ask(text ? { ...asked, name: `${place} of ${asked.name}`, selected: cutMiddle(text, MOST_SELECTED) } : asked);
         }}
         fail={setProblem}
       />
@@ -123,7 +131,15 @@ export function FileTab(props: FileTabProps) {
         </p>
       ) : info ? (
         <Suspense fallback={<Opening name={info.name} />}>
-          <FileContent {...props} editor={editor} info={info} view={view} change={change} report={setReport} />
+          <FileContent
+            {...props}
+            editor={editor}
+            preview={preview}
+            info={info}
+            view={view}
+            change={change}
+            report={setReport}
+          />
         </Suspense>
       ) : (
         <Opening name={baseName(file)} />
@@ -132,12 +148,19 @@ export function FileTab(props: FileTabProps) {
   );
 }
 
+function markedText(area: HTMLElement | null): string {
+  const selection = document.getSelection();
+  return selection && area?.contains(selection.anchorNode) ? selection.toString().trim() : '';
+}
+
 function Opening({ name }: { name: string }) {
   return <Skeleton className="file-skeleton" label={`Opening ${name}`} shape="lines" rows={8} />;
 }
 
 interface FileContentProps extends FileTabProps {
   editor: Ref<TextFileEditorHandle>;
+  /** The text of a page that is shown for reading. */
+  preview: Ref<HTMLElement>;
   info: FileInfo;
   view: FileViewState;
   change: (values: Partial<FileViewState>) => void;
@@ -170,7 +193,9 @@ function FileContent(props: FileContentProps): ReactNode {
   }
   switch (kind) {
     case 'markdown':
-      return <MarkdownFileView file={file} modified={modified} active={active} openURL={openURL} />;
+      return (
+        <MarkdownFileView article={props.preview} file={file} modified={modified} active={active} openURL={openURL} />
+      );
     case 'pdf':
       return (
         <PdfFileViewer

@@ -3,12 +3,13 @@ import { baseName, localFileUrl } from '@varnok/shell/files/file-paths';
 import { Skeleton } from '@varnok/shell/kit/loading';
 import { Markdown, type MarkdownComponents } from '@varnok/shell/kit/markdown';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
-import { type MouseEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { type MouseEvent, type Ref, useEffect, useMemo, useRef, useState } from 'react';
 import { isWebLink, linkedElement, linkedFile } from './document-links';
 import { useLeftPlace } from './left-places';
 import { linkedPlace } from './link-path';
 
 interface MarkdownFileViewProps {
+  article?: Ref<HTMLElement>;
   file: string;
   /** When it was changed last; a new time reads it again. */
   modified: number;
@@ -20,7 +21,7 @@ interface MarkdownFileViewProps {
 /** Parsing takes about 2 ms a kilobyte, in which nothing else happens. */
 const LONGEST = 500_000;
 
-export function MarkdownFileView({ file, modified, active, openURL }: MarkdownFileViewProps) {
+export function MarkdownFileView({ article, file, modified, active, openURL }: MarkdownFileViewProps) {
   const [text, setText] = useState<string>();
   const [error, setError] = useState<string>();
   const scroller = useRef<HTMLDivElement>(null);
@@ -58,7 +59,7 @@ export function MarkdownFileView({ file, modified, active, openURL }: MarkdownFi
   }
   return (
     <div ref={scroller} className="panel-scroll" tabIndex={0}>
-      <article className="file-reading markdown">
+      <article ref={article} className="file-reading markdown">
         <Markdown text={text} components={components} plugins={keepPictureSources} skipHtml />
       </article>
     </div>

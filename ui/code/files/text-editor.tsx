@@ -4,7 +4,6 @@ import { indentUnit, type Language, LanguageDescription, syntaxHighlighting, syn
 import { languages } from '@codemirror/language-data';
 import { Annotation, Compartment, EditorState, type Extension, Transaction } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
-import { cutMiddle } from '@varnok/desktop/shared/values';
 import { desktop, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { DelayedStatus, Skeleton } from '@varnok/shell/kit/loading';
@@ -23,7 +22,6 @@ import './text-editor.css';
 interface SelectedLines {
   /** "lines 3–5", counted from 1. */
   place: string;
-  /** Of a very long one, beginning and end. */
   text: string;
 }
 
@@ -181,18 +179,14 @@ function createEditor(
   return view;
 }
 
-/** Characters of a selection that a message carries: its draft is stored with every key. */
-const MOST_SELECTED = 4000;
-
 /** A word alone is rather what somebody searched for. */
 function selectedLines({ doc, selection }: EditorState): SelectedLines | undefined {
   const { from, to, empty } = selection.main;
   // Up to the beginning of a line is up to the end of the one before.
   const [first, last] = [doc.lineAt(from), doc.lineAt(Math.max(from, to - 1))];
-  const selected = doc.sliceString(from, to);
-  const text = cutMiddle(selected, MOST_SELECTED);
+  const text = doc.sliceString(from, to);
   if (first.number < last.number) return { place: `lines ${first.number}–${last.number}`, text };
-  const isWhole = !empty && selected.trim() === first.text.trim();
+  const isWhole = !empty && text.trim() === first.text.trim();
   return isWhole ? { place: `line ${first.number}`, text } : undefined;
 }
 

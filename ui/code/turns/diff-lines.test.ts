@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { parseUnifiedDiff } from './diff-lines';
+import { cutLongLines, parseUnifiedDiff } from './diff-lines';
 
 const shown = (patch: string, limit?: number) =>
   parseUnifiedDiff(patch, limit).map(({ kind, number, text }) => `${kind} ${number ?? ''} ${text}`);
@@ -48,4 +48,19 @@ it('takes a written file without hunks as new from its first line', () => {
 it('gives no more of a huge diff than is shown', () => {
   const patch = `@@ -0,0 +1,200000 @@\n${'+line\n'.repeat(200_000)}`;
   expect(parseUnifiedDiff(patch, 400)).toHaveLength(400);
+});
+
+it('shows what has changed in a paragraph, and only the beginning of those around it', () => {
+  const words = Array.from({ length: 300 }, (_, at) => `word${at % 170}`).join(' ');
+  const paragraph = (name: string) => `${words} ${name} sat. ${words} So did ${name}. ${words}`;
+  const patch = ` ${words}\n-${paragraph('Vogt')}\n+${paragraph('Voigt')}\n+${words}\n`;
+  const lines = cutLongLines(parseUnifiedDiff(`@@ -1,2 +1,3 @@\n${patch}`)).map(({ text }) => text);
+  expect(lines).toEqual([
+    '@@ -1,2 +1,3 @@',
+    expect.stringMatching(/^word0 [^…]+…$/),
+    expect.stringMatching(/^…[^…]+ Vogt sat\. [^…]+…[^…]+ So did Vogt\. [^…]+…$/),
+    expect.stringMatching(/^…[^…]+ Voigt sat\. [^…]+…[^…]+ So did Voigt\. [^…]+…$/),
+    words,
+  ]);
+  expect(Math.max(...lines.slice(0, 4).map(({ length }) => length))).toBeLessThan(500);
 });

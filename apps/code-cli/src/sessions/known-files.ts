@@ -87,13 +87,15 @@ export function noteLines(told: Told, path: string, content: Buffer, first: numb
 }
 
 /**
- * Runs a command. The agent has looked at the `named` files, unless they are different afterwards: the command may have
- * changed any file, and so may somebody else meanwhile. Answers which of those it had seen before are different.
+ * Runs a command. The agent has looked at the `named` files, unless the result is shown only in part or they are
+ * different afterwards: the command may have changed any file, and so may somebody else meanwhile. Answers which of
+ * those it had seen before are different.
  */
 export async function noteCommand<Result>(
   { session, message }: Told,
   run: () => Promise<Result>,
   named: readonly string[],
+  isWhole: (result: Result) => boolean,
 ): Promise<{ result: Result; changed: string[] }> {
   const seen = new Set(session.seen.map(({ path }) => path));
   const before = await hashesOf([...new Set([...seen, ...named])]);
@@ -103,7 +105,7 @@ export async function noteCommand<Result>(
     if (hash === null) continue;
     const isSame = hash === before.get(path);
     if (seen.has(path) && !isSame) changed.push(path);
-    if (!seen.has(path) && isSame && !isNews(session, path, hash)) {
+    if (!seen.has(path) && isSame && isWhole(result) && !isNews(session, path, hash)) {
       session.keepIfPossible({ seen: { message, path, hash } });
     }
   }

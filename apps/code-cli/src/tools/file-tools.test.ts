@@ -142,6 +142,28 @@ test.each(['', 'format', 'read, compact'])(
   },
 );
 
+test('a paragraph is read to its end', async () => {
+  const paragraph = `${'They walked on. '.repeat(1000)}Frau Vogt stayed.`;
+  await writeFile(join(folder, 'a.md'), `${paragraph}\n`);
+  expect((await readPath.run({ path: 'a.md' }, call)).content).toBe(`    1  ${paragraph}`);
+});
+
+test.each([
+  [
+    'a line',
+    (path: string) => readPath.run({ path }, call),
+    /\n\(30000 more characters of line 1 are left out;.*\)\n {4}2 {2}the end$/,
+  ],
+  ['an output', () => runCommand.run({ command: 'cat a.txt' }, call), /\(\d+ characters left out\)/],
+])('a file isn’t known by %s of which a part was left out', async (_, look, note) => {
+  const path = join(folder, 'a.txt');
+  await writeFile(path, `${'a'.repeat(50_000)}\nthe end\n`);
+  expect((await look(path)).content).toMatch(note);
+  await expect(writeWhole.run({ path, content: 'new' }, call)).rejects.toThrow('you don’t know its text');
+  await runCommand.run({ command: 'tail -c 30010 a.txt' }, call);
+  await writeWhole.run({ path, content: 'new' }, call);
+});
+
 test('an empty file may be written, and any deleted, without having been read', async () => {
   await writeFile(join(folder, 'a.txt'), 'a');
   await writeFile(join(folder, 'empty.txt'), '');
@@ -271,6 +293,15 @@ test('one file can be searched, also when only some kinds of files are wanted', 
   await writeFile(join(folder, 'src/tea.ts'), 'const tea = 1;\n');
   const { content } = await searchFiles.run({ pattern: 'tea', path: 'src/tea.ts', files: '*.ts' }, call);
   expect(content).toBe('src/tea.ts:1: const tea = 1;');
+});
+
+test.each([
+  ['Vogt', `…${'b'.repeat(99)} Vogt ${'c'.repeat(99)}…${'d'.repeat(99)} Vogt.`],
+  ['b Vogt.*', `…${'b'.repeat(101)} Vogt ${'c'.repeat(900)}${'d'.repeat(900)} Vogt.`],
+  ['[ab]', `${'b'.repeat(105)}… (and more in this line)`],
+])('of a long line the places found are shown: %s', async (pattern, expected) => {
+  await writeFile(join(folder, 'a.md'), `${'b'.repeat(900)} Vogt ${'c'.repeat(900)}${'d'.repeat(900)} Vogt.\n`);
+  expect((await searchFiles.run({ pattern }, call)).content).toBe(`a.md:1: ${expected}`);
 });
 
 test('the end of a line is found whatever its kind', async () => {

@@ -11,7 +11,8 @@ import type { Tool, ToolResult } from './tool';
 import { ToolError } from './tool';
 
 const MAX_LINES = 2000;
-const MAX_LINE_LENGTH = 2000;
+/** A paragraph of prose is one line; much longer ones are data. */
+const MAX_LINE_LENGTH = 20_000;
 const MAX_BYTES = 20 * 1024 * 1024;
 const MAX_ANSWER = 60_000;
 const MAX_ENTRIES = 1000;
@@ -44,7 +45,8 @@ export const readFile: Tool = {
   name: 'read',
   description:
     'Read a text file or the words of a PDF, Word, Excel or PowerPoint document, look at a picture, or list a folder. Each line of a text has its number and two blanks in front, ' +
-    `which are not part of the file. At most ${MAX_LINES} lines come at once; the answer says how to go on.`,
+    `which are not part of the file. At most ${MAX_LINES} lines come at once, and ${MAX_LINE_LENGTH} characters of a line; ` +
+    'the answer says what is left out, and how to go on.',
   parameters: {
     type: 'object',
     required: ['path'],
@@ -69,8 +71,8 @@ export const readFile: Tool = {
       const text = kind ? await readDocument(bytes, shown, kind, call.host) : decodeText(bytes);
       if (text === undefined) throw new ToolError(`${shown} holds no text.`);
       const first = positive(offset) ?? 1;
-      const { content, next } = cutLines(text, shown, first, positive(limit) ?? MAX_LINES);
-      noteLines(call, path, bytes, first, next);
+      const { content, next, isCut } = cutLines(text, shown, first, positive(limit) ?? MAX_LINES);
+      if (!isCut) noteLines(call, path, bytes, first, next);
       const encoding = kind ? undefined : encodingOf(bytes);
       return {
         content: content + (encoding && encoding !== 'utf-8' ? `\n(The file is in ${encoding}, not UTF-8)` : ''),
@@ -114,24 +116,36 @@ function foldLine(line: string): string[] {
   return [...parts, left];
 }
 
-/** Some lines of a text as the agent gets them, and the one to go on with. */
-function cutLines(text: string, shown: string, first: number, count: number): { content: string; next?: number } {
+interface ShownLines {
+  content: string;
+  /** The line to go on with. */
+  next?: number;
+  /** The end of a line is missing. */
+  isCut?: boolean;
+}
+
+/** Some lines of a text as the agent gets them. */
+function cutLines(text: string, shown: string, first: number, count: number): ShownLines {
   if (text === '') return { content: `${shown} is empty.` };
   const lines = text.split('\n');
   if (lines.at(-1) === '') lines.pop();
   if (first > lines.length) throw new ToolError(`${shown} has only ${lines.length} lines.`);
   const out: string[] = [];
   let length = 0;
+  let isCut = false;
   for (const line of lines.slice(first - 1, first - 1 + Math.min(count, MAX_LINES))) {
-    const cut = line.length > MAX_LINE_LENGTH ? `${line.slice(0, MAX_LINE_LENGTH)}…` : line;
-    length += cut.length + 8;
+    const number = first + out.length;
+    const left = line.length - MAX_LINE_LENGTH;
+    length += Math.min(line.length, MAX_LINE_LENGTH) + 8;
     if (length > MAX_ANSWER && out.length > 0) break;
-    out.push(`${String(first + out.length).padStart(5)}  ${cut}`);
+    const note = left > 0 ? `\n(${left} more characters of line ${number} are left out; get them by a command)` : '';
+    isCut ||= left > 0;
+    out.push(`${String(number).padStart(5)}  ${line.slice(0, MAX_LINE_LENGTH)}${note}`);
   }
   const next = first + out.length;
-  if (next > lines.length) return { content: out.join('\n') };
+  if (next > lines.length) return { content: out.join('\n'), isCut };
   out.push(`(${lines.length} lines in all; go on with offset ${next})`);
-  return { content: out.join('\n'), next };
+  return { content: out.join('\n'), next, isCut };
 }
 
 async function readPicture(path: string, type: string): Promise<ToolResult> {

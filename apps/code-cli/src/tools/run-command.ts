@@ -71,7 +71,7 @@ export const runCommand: Tool = {
           },
         });
       };
-      const { result, changed } = await noteCommand(call, run, await filesNamedIn(command, cwd));
+      const { result, changed } = await noteCommand(call, run, await filesNamedIn(command, cwd), ({ isCut }) => !isCut);
       const { output, exit, late } = result;
       const note = late
         ? `(Stopped after ${limit} seconds. Give it more with \`seconds\`, or run it in the background.)`
@@ -133,7 +133,7 @@ async function execute(shell: string, command: string, { cwd, signal, limitMs, o
       child.on('exit', (code) => setTimeout(() => resolve(code ?? 1), DRAIN_MS));
     });
     signal.throwIfAborted();
-    return { output: output(), exit, late };
+    return { ...output(), exit, late };
   } finally {
     clearTimeout(timer);
     signal.removeEventListener('abort', stop);
@@ -142,10 +142,13 @@ async function execute(shell: string, command: string, { cwd, signal, limitMs, o
 }
 
 /** Keeps beginning and end of a long output, where the cause and the result stand. */
-function collectOutput(child: ChildProcess, changed: (text: string) => void): () => string {
+function collectOutput(child: ChildProcess, changed: (text: string) => void) {
   let [head, tail, left] = ['', '', 0];
   const half = MAX_OUTPUT / 2;
-  const text = () => (left > 0 ? `${head}\n(${left} characters left out)\n${tail}` : head + tail);
+  const whole = () => ({
+    output: left > 0 ? `${head}\n(${left} characters left out)\n${tail}` : head + tail,
+    isCut: left > 0,
+  });
   for (const stream of [child.stdout, child.stderr]) {
     stream?.setEncoding('utf8');
     stream?.on('data', (piece: string) => {
@@ -159,5 +162,5 @@ function collectOutput(child: ChildProcess, changed: (text: string) => void): ()
       changed(head + tail);
     });
   }
-  return text;
+  return whole;
 }

@@ -8,7 +8,13 @@ import { type FileText, piecesOf, smallTexts } from './searched-texts';
 import { type Tool, type ToolCall, ToolError } from './tool';
 
 const MAX_FOUND = 200;
+/** Of longer lines only the places found are shown, each with as much around it on both sides. */
 const MAX_LINE = 300;
+const AROUND = 100;
+const MAX_PLACES = 5;
+/** An expression may take in a whole paragraph. */
+const MAX_PLACE = 5000;
+const MAX_ANSWER = 60_000;
 const MAX_NAMED = 5;
 /** A pattern can take for ever; so long may one batch hold up everything else. */
 const MATCH_MS = 250;
@@ -39,7 +45,8 @@ export const findFiles: Tool = {
 export const searchFiles: Tool = {
   name: 'grep',
   description:
-    'Search the text of files by a regular expression (JavaScript), line by line. Gives path, line number and line. ' +
+    'Search the text of files by a regular expression (JavaScript), line by line. Gives path, line number and line; ' +
+    'of a long line the places found, with “…” for what is left out. ' +
     'Files that Git ignores are left out; search those with a command.',
   parameters: {
     type: 'object',
@@ -60,18 +67,22 @@ export const searchFiles: Tool = {
     const { root, files, single } = await searched(path, call);
     const wanted = typeof only === 'string' && only ? files.filter((file) => globPattern(only).test(file)) : files;
     const found: string[] = [];
+    let length = 0;
+    let isFull = false;
     const tooLarge: string[] = [];
     const [first] = wanted;
     for await (const texts of single && first ? piecesOf(root, first) : smallTexts(root, wanted, tooLarge)) {
       call.signal.throwIfAborted();
-      for (const { file, number, line } of matches(texts)) {
-        found.push(
-          `${shownPath(call.session.directory, join(root, file))}:${number}: ${line.trim().slice(0, MAX_LINE)}`,
-        );
+      for (const { file, number, line, places } of matches(texts)) {
+        const told = `${shownPath(call.session.directory, join(root, file))}:${number}: ${shownLine(line, places)}`;
+        length += told.length;
+        isFull = found.length === MAX_FOUND || length > MAX_ANSWER;
+        if (isFull) break;
+        found.push(told);
       }
-      if (found.length > MAX_FOUND) break;
+      if (isFull) break;
     }
-    if (found.length > MAX_FOUND) found.splice(MAX_FOUND, found.length, '(more lines match; narrow the search)');
+    if (isFull) found.push('(more lines match; narrow the search)');
     if (!found.length) found.push('No line matches.');
     if (tooLarge.length) {
       const named = tooLarge.slice(0, MAX_NAMED).map((file) => shownPath(call.session.directory, join(root, file)));
@@ -95,14 +106,29 @@ async function searched(path: unknown, call: ToolCall): Promise<{ root: string; 
   }
 }
 
+function shownLine(line: string, places: FoundLine['places']): string {
+  if (line.length <= MAX_LINE) return line.trim();
+  let [text, end] = ['', 0];
+  for (const [from, to] of places.slice(0, MAX_PLACES)) {
+    const start = Math.max(end, from - AROUND);
+    if (start > end) text += '…';
+    end = Math.max(end, Math.min(to, from + MAX_PLACE) + AROUND);
+    text += line.slice(start, end);
+  }
+  if (end < line.length) text += '…';
+  return places.length > MAX_PLACES ? `${text} (and more in this line)` : text;
+}
+
 interface FoundLine {
   file: string;
   number: number;
   line: string;
+  /** Where matches begin and end; one more than is shown tells that there are more. */
+  places: [from: number, to: number][];
 }
 
 /** A function, since every look at a variable of the context itself takes long. */
-const SCAN = new Script(`((texts, anywhere, inLine, most) => {
+const SCAN = new Script(`((texts, anywhere, inLine, most, mostPlaces) => {
   const found = [];
   for (const { file, text, first = 1 } of texts) {
     if (!anywhere.test(text)) continue;
@@ -110,22 +136,28 @@ const SCAN = new Script(`((texts, anywhere, inLine, most) => {
       const feed = text.indexOf('\\n', start);
       const end = feed < 0 ? text.length : feed;
       const line = text.slice(start, text[end - 1] === '\\r' ? end - 1 : end);
-      if (inLine.test(line)) found.push({ file, number, line });
+      const places = [];
+      inLine.lastIndex = 0;
+      for (let match; places.length <= mostPlaces && (match = inLine.exec(line)); ) {
+        places.push([match.index, inLine.lastIndex]);
+        if (!match[0]) inLine.lastIndex++;
+      }
+      if (places.length > 0) found.push({ file, number, line, places });
       start = end + 1;
     }
   }
   return found;
-})(texts, anywhere, inLine, most)`);
+})(texts, anywhere, inLine, most, mostPlaces)`);
 
 function lineMatcher(pattern: string, ignoreCase: boolean): (texts: FileText[]) => FoundLine[] {
   const flags = ignoreCase ? 'i' : '';
   let expressions: { anywhere: RegExp; inLine: RegExp };
   try {
-    expressions = { anywhere: new RegExp(pattern, `${flags}m`), inLine: new RegExp(pattern, flags) };
+    expressions = { anywhere: new RegExp(pattern, `${flags}m`), inLine: new RegExp(pattern, `${flags}g`) };
   } catch (error) {
     throw new ToolError(`The pattern is no regular expression. ${error instanceof Error ? error.message : ''}`.trim());
   }
-  const values = { ...expressions, texts: [] as FileText[], most: MAX_FOUND };
+  const values = { ...expressions, texts: [] as FileText[], most: MAX_FOUND, mostPlaces: MAX_PLACES };
   const context = createContext(values);
   return (texts) => {
     values.texts = texts;

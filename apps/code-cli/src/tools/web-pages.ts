@@ -54,7 +54,9 @@ export const fetchPage: Tool = {
 
 const isWeb = ({ protocol }: URL) => protocol === 'https:' || protocol === 'http:';
 const cut = (text: string) =>
-  text.length > MAX_ANSWER ? `${text.slice(0, MAX_ANSWER)}\n(The page goes on.)` : text || '(The page is empty.)';
+  text.length > MAX_ANSWER
+    ? `${text.slice(0, MAX_ANSWER)}\n(The page goes on; save it by a command to read the rest.)`
+    : text || '(The page is empty.)';
 
 async function readBody(response: Response): Promise<string> {
   const type = response.headers.get('content-type') ?? 'text/plain';

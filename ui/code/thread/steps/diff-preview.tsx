@@ -1,19 +1,23 @@
 import { cutText } from '@varnok/shell/lib/cut-text';
 import { useMemo } from 'react';
-import { type DiffLine, parseUnifiedDiff } from '../../turns/diff-lines';
+import { cutLongLines, type DiffLine, parseUnifiedDiff } from '../../turns/diff-lines';
 import './diff-preview.css';
 
 const SHOWN = 400;
 /** A minified file may be one endless line. */
-const LINE_LENGTH = 2000;
+const LINE_LENGTH = 20_000;
+/** Code is hardly ever wider; paragraphs are, and nobody reads them sideways. */
+const WIDEST = 120;
 
 const CLASSES = { add: 'added', del: 'removed', hunk: 'hunk', context: undefined };
 
 /** Lines of a diff. The gutter carries the colour, the text a breath of it, the sign the meaning. */
 export function DiffLines({ lines, numbered }: { lines: readonly DiffLine[]; numbered?: boolean }) {
+  const shown = useMemo(() => cutLongLines(lines), [lines]);
+  const isWrapped = shown.some(({ kind, text }) => kind !== 'hunk' && text.length > WIDEST);
   return (
-    <ol className={numbered ? 'diff code-lines' : 'diff plain code-lines'}>
-      {lines.map(({ kind, number, text }, at) => (
+    <ol className={numbered ? 'diff code-lines' : 'diff plain code-lines'} data-wrapped={isWrapped ? '' : undefined}>
+      {shown.map(({ kind, number, text }, at) => (
         <li key={at} className={CLASSES[kind]} data-line={numbered ? number : undefined}>
           {text.length > LINE_LENGTH ? `${cutText(text, LINE_LENGTH)}…` : text}
         </li>
