@@ -40,6 +40,21 @@ test('a layer that an agent deletes under the pointer is gone, and the next drag
   await vi.waitFor(() => expect(layer('b')?.style?.x).toBeGreaterThan(40));
 });
 
+test('redo says when an agent has made it impossible', async () => {
+  const { shell } = await showCanvas([text('a'), text('b')]);
+  for (const id of ['a', 'b']) shell.agent((engine, meta) => engine.editLayers([{ layerId: id, rename: 'New' }], meta));
+  const redo = page.getByRole('button', { name: 'Redo' });
+  for (let step = 0; step < 2; step += 1) await page.getByRole('button', { name: 'Undo' }).click();
+  await expect.element(row('a')).toBeVisible();
+  shell.agent((engine, meta) => engine.deleteLayers(['a'], meta));
+  await expect.element(row('a')).not.toBeInTheDocument();
+  await redo.click();
+  await expect.element(page.getByText('Can’t redo: an agent has changed it since.')).toBeVisible();
+  await redo.click();
+  await expect.element(row('New')).toBeVisible();
+  await expect.element(redo).toBeDisabled();
+});
+
 test('designs are hidden with what is around them', async () => {
   await showCanvas([text('Soup')], [text('Salad')]);
   (stage().closest('.cv-root') as HTMLElement).style.visibility = 'hidden';

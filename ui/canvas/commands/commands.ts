@@ -151,6 +151,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     await queue?.whenIdle();
     if (!queue || queue !== sync.queue()) return;
     const { folder, canvasId } = props();
+    const { canRedo } = state();
     // Nothing to say: the buttons show what is possible.
     const answer = await desktop.canvas[direction](folder, canvasId).catch(() => undefined);
     if (!answer || queue !== sync.queue()) return;
@@ -158,6 +159,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     else sync.noteHistory(answer);
     store.setState({ notice: undefined });
     if ('isAgents' in answer && answer.isAgents) showNotice('Took back an agent’s change. Redo brings it back.');
+    if (direction === 'redo' && canRedo && !answer.changed) showNotice('Can’t redo: an agent has changed it since.');
   };
 
   const selectTool: CanvasCommands['selectTool'] = (tool, { lock = false, keepShapesOpen = false } = {}) =>

@@ -41,14 +41,6 @@ export function canMerge(
     );
 }
 
-/** Whether a write only set fields, and none that has to do with ops that were taken back: they can still come again. */
-export function leavesAlone(takenBack: readonly CanvasOp[], written: readonly CanvasOp[]): boolean {
-  const { fields, gone } = reachOf(takenBack);
-  return written.every(
-    (op) => isPropertyOp(op) && !gone.has(targetOf(op)) && !fields.some((field) => conflicts(op, field)),
-  );
-}
-
 /** With a frame's id, the revisions are those of the frame. */
 function changesSince(changes: readonly Change[], baseRevision: number, frameId?: string): readonly Change[] {
   return changes.filter(

@@ -162,7 +162,6 @@ test.each<[string, Write, Write, boolean]>([
   ['another layer', paint('a1'), paint('a3'), true],
   ['the same field', paint('a1'), paint('a1'), false],
   ['something in a layer whose deletion was taken back', removeBox, paint('a3'), false],
-  ['more than fields', paint('a1'), add, false],
 ])('what was taken back comes again, or never, after an agent changed %s', (_, taken, written, comesAgain) => {
   const engine = start();
   taken(engine, agent('one'));
@@ -174,6 +173,45 @@ test.each<[string, Write, Write, boolean]>([
     const fillOf = (id: string) => findLayerInDoc(engine.snapshot(), id)?.layer.style?.fill;
     expect([fillOf('a1'), fillOf('a3')]).toEqual(['one', 'two']);
   } else expect(engine.snapshot()).toBe(left);
+});
+
+const draw =
+  (id: string): Write =>
+  (engine, meta) => {
+    const sections = [{ id, layers: [text(`${id} of ${meta.agentId}`)] }];
+    engine.writeSections({ frameId: 'frm_a', sections, frameChanges: { height: 900 + engine.revision } }, meta);
+  };
+const drawFirst: Write = (engine, meta) => engine.createLayer({ frameId: 'frm_a', index: 0, layer: text('new') }, meta);
+const removeAll: Write = (engine, meta) => engine.deleteLayers(['frm_a'], meta);
+const moveLast: Write = (engine, meta) => engine.editLayers([{ layerId: 'a1', reorder: { index: 1 } }], meta);
+
+test.each<[string, Write, Write, string[] | undefined]>([
+  ['drew in another frame', draw('s1'), addFrame, ['a1', 'a2', 's1 of one']],
+  ['drew before it', draw('s1'), drawFirst, ['new', 'a1', 'a2', 's1 of one']],
+  ['drew behind it', draw('s1'), draw('s2'), ['a1', 'a2', 's1 of one', 's2 of two']],
+  ['drew the same section', draw('s1'), draw('s1'), undefined],
+  ['drew before what it moves', moveLast, drawFirst, ['new', 'a2', 'a1']],
+  ['recoloured what it moves', moveLast, paint('a1'), ['a2', 'a1']],
+  ['deleted what it moves', moveOut, removeBox, undefined],
+  ['deleted the frame around it', draw('s1'), removeAll, undefined],
+])('what was taken back comes again in its place, or not at all, after an agent %s', (_, taken, written, ids) => {
+  const engine = start();
+  taken(engine, agent('one'));
+  engine.undo();
+  written(engine, agent('two'));
+  const left = engine.snapshot();
+  expect([engine.canRedo, engine.redo()]).toEqual([true, ids !== undefined]);
+  if (ids) expect(findFrameInDoc(engine.snapshot(), 'frm_a')?.frame.children.map(({ id }) => id)).toEqual(ids);
+  else expect(engine.snapshot()).toBe(left);
+});
+
+test('tokens that an agent sets stay when other tokens come again', () => {
+  const engine = start();
+  engine.setTokens({ colors: { ink: 'black', paper: 'white' } }, user);
+  engine.undo();
+  engine.setTokens({ colors: { paper: 'ivory', line: 'grey' } }, agent('one'));
+  engine.redo();
+  expect(engine.snapshot().tokens.colors).toEqual({ ink: 'black', paper: 'ivory', line: 'grey' });
 });
 
 test('of several changes that were taken back only those in an agent’s way are lost', () => {

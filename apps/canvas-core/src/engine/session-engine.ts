@@ -28,8 +28,9 @@ import { type GroupInput, planGroup, planUngroup } from './groups';
 import { type Change, invalidateFrameRevisions, raiseFrameRevisions, type UndoEntry } from './history';
 import { type IconToPathInput, planIconToPath } from './icon-to-path';
 import { checkLocks } from './locks';
-import { type Edits, leavesAlone } from './merge-test';
+import type { Edits } from './merge-test';
 import { type LayerPatch, planEdits } from './plan-edits';
+import { planRedo } from './redo';
 import { planSections, type WriteSectionsInput } from './section-writes';
 import { type PreservedChange, planTurnUndo } from './undo-turn';
 import {
@@ -64,7 +65,8 @@ const asPlanned: Mergeable = (draft) => draft;
 export class CanvasSessionEngine {
   #doc: CanvasDocument;
   readonly #undoStack: UndoEntry[] = [];
-  readonly #redoStack: UndoEntry[] = [];
+  /** What was taken back, each with the document that this left. */
+  readonly #redoStack: { readonly entry: UndoEntry; readonly left: CanvasDocument }[] = [];
   readonly #changes: Change[] = [];
   readonly #receipts: Receipts = new Map();
 
@@ -195,16 +197,20 @@ export class CanvasSessionEngine {
   undo(): boolean {
     const entry = this.#undoStack.pop();
     if (!entry) return false;
-    this.#redoStack.push(entry);
     this.#restore(entry.ops.toReversed().map(inverseOf));
+    this.#redoStack.push({ entry, left: this.#doc });
     return true;
   }
 
+  /** False also for a change that can't come again, because of what an agent wrote since; it is forgotten then. */
   redo(): boolean {
-    const entry = this.#redoStack.pop();
-    if (!entry) return false;
-    this.#undoStack.push(entry);
-    this.#restore(entry.ops);
+    const undone = this.#redoStack.pop();
+    if (!undone) return false;
+    const { entry, left } = undone;
+    const draft = new Draft(this.#doc);
+    if (!planRedo(draft, left, entry.ops)) return false;
+    this.#restore(draft.ops);
+    this.#undoStack.push(Object.freeze({ ...entry, ops: draft.ops }));
     return true;
   }
 
@@ -279,9 +285,8 @@ export class CanvasSessionEngine {
         updatedAt: nowIso(),
       });
       this.#undoStack.push(this.#entryOf(meta, draft));
-      // What the user took back may come again though an agent goes on elsewhere; so may what was taken back after it.
-      const inWay = this.#redoStack.findLastIndex((entry) => meta.actor !== 'agent' || !leavesAlone(entry.ops, ops));
-      this.#redoStack.splice(0, inWay + 1);
+      // What the user took back may come again though agents go on.
+      if (meta.actor !== 'agent') this.#redoStack.length = 0;
     }
     const { frameRevisionScope: scope } = meta;
     const frame = scope === undefined ? undefined : findFrameInDoc(this.#doc, scope)?.frame;

@@ -27,8 +27,11 @@ export function bareDrawing(body: string): string {
   return body.replace(WRAPPED, '');
 }
 
+/** Of an icon that has none of its own, on the grid of 24 units. Icon sets draw theirs with 2. */
+export const ICON_STROKE_WIDTH = 1.75;
+
 /** A whole icon on the grid of 24 units, in the colour of the text around it. */
-export function wrapSvg(inner: string, size: number, strokeWidth = 1.75): string {
+export function wrapSvg(inner: string, size: number, strokeWidth = ICON_STROKE_WIDTH): string {
   const box = `xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}" viewBox="0 0 24 24"`;
   const line = `fill="none" stroke="currentColor" stroke-width="${strokeWidth}" stroke-linecap="round" stroke-linejoin="round"`;
   return `<svg ${box} ${line}>${inner}</svg>`;

@@ -3,6 +3,7 @@ import { MESSAGE_META, SESSION_META } from '@varnok/common/tool-call-meta';
 import { beforeEach, expect, test } from 'vitest';
 import { findLayerInDoc } from '../document/find-layer';
 import { writtenTexts } from '../engine/replaced-texts';
+import { wrapSvg } from '../fonts-and-icons/icon-drawing';
 import type { RenderedElement } from '../render/in-page/rendered-metrics';
 import type { CanvasRuntime, CompileRequest, CompileResult } from '../render/render-records';
 import { box, text } from '../testing/documents';
@@ -224,6 +225,18 @@ test('what moved along with its screen is not told', async () => {
   const patches = [{ layer_id: frame_id, move: { x: 500 } }];
   const { review } = await ask('canvas_edit_layers', { canvas_id, patches });
   expect(review.roots).toMatchObject([{ change_count: 1, changes: [{ id: frame_id, dx: 500 }] }]);
+});
+
+test('agents are told how wide the lines of an icon are drawn', async () => {
+  const { canvas_id, frame_id } = await createFrame();
+  for (const more of [{}, { strokeWidth: 3 }]) {
+    const layer = { kind: 'icon', iconName: 'sun', ...more };
+    await ask('canvas_create_layer', { canvas_id, frame_id, layer });
+  }
+  const { frame } = await ask('canvas_get_tree', { canvas_id, frame_id });
+  const [usual, own] = frame.children;
+  expect(wrapSvg('', 24)).toContain(`stroke-width="${usual.strokeWidth}"`);
+  expect(own.strokeWidth).toBe(3);
 });
 
 test('a large canvas is told as deep as it has room, and says where more is', async () => {

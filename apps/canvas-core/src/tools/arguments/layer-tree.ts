@@ -1,10 +1,13 @@
 import type { Fields } from '../../document/fields';
 import { findItemInDoc, isFrameLocation } from '../../document/find-layer';
 import type { CanvasDocument, LayerNode } from '../../document/types';
+import { ICON_STROKE_WIDTH } from '../../fonts-and-icons/icon-drawing';
 
 /** Layers as agents get them: containers at the limit tell how much they hold instead of what. */
 export function pruneLayers(layers: readonly LayerNode[], limit: number, depth = 1): Fields[] {
   return layers.map((layer) => {
+    // Who draws the icon elsewhere would take the usual width of its set.
+    if (layer.kind === 'icon') return { ...layer, strokeWidth: layer.strokeWidth ?? ICON_STROKE_WIDTH };
     if (layer.kind !== 'frame') return { ...layer };
     const { children, ...rest } = layer;
     if (depth >= limit) return { ...rest, childCount: children.length };
