@@ -669,11 +669,27 @@ test('Shift+Tab changes the mode, Escape stops the work', async () => {
   ]);
 });
 
+test('while the agent works, the mouse queues what is written, or stops the work', async () => {
+  const stop = page.getByRole('button', { name: 'Stop' });
+  await show({ working: true });
+  await write('next');
+  // The second click finds Stop there.
+  await userEvent.dblClick(page.getByRole('button', { name: 'Send' }));
+  await expect.element(field).toHaveTextContent('');
+  expect(sent(0)?.text).toBe('next');
+  await userEvent.keyboard('half a word');
+  await expect.element(field).toHaveTextContent('half a word');
+  expect(calls.map(([method]) => method)).not.toContain('session.interrupt');
+  await stop.click();
+  expect(calls.at(-1)?.[0]).toBe('session.interrupt');
+  expect(send).toHaveBeenCalledOnce();
+});
+
 test('the second click on Stop does not send what stands there', async () => {
   await show({ working: true });
-  await write('half');
-  // The agent rests before the second click, which finds another button there.
-  props.run = async () => flushSync(() => render({ working: false }));
+  // The agent rests before the second click, and what waited is back: another button stands there.
+  const restore = { n: 1, onRestore: vi.fn(), text: 'half' };
+  props.run = async () => flushSync(() => render({ working: false, restore }));
   render({});
   await userEvent.dblClick(page.getByRole('button', { name: 'Stop' }));
   await expect.element(page.getByRole('button', { name: 'Send' })).toBeEnabled();

@@ -343,6 +343,7 @@ export function ComposerDock(props: ComposerDockProps) {
             dictation={dictation}
             working={working}
             rewinding={rewinding}
+            hasContent={!facts.isBlank || hasAttachments}
             maySend={maySend(facts, situation)}
             activeOption={mentions.active && optionId(mentions.active)}
             onChange={draft.change}

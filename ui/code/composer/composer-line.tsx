@@ -21,6 +21,8 @@ interface ComposerLineProps {
   working: boolean;
   /** What is being taken back, while the text must stay as it is. */
   rewinding: string | undefined;
+  /** There is something to send, now or later. */
+  hasContent: boolean;
   maySend: boolean;
   addButton: ReactNode;
   activeOption: string | undefined;
@@ -33,13 +35,16 @@ interface ComposerLineProps {
 
 /** The text and the buttons beside or below it. */
 export function ComposerLine(props: ComposerLineProps) {
-  const { images, attach, dictation, working, rewinding, submit, stop } = props;
+  const { images, attach, dictation, working, rewinding, hasContent, submit } = props;
   const line = useRef<HTMLDivElement>(null);
   const previews = useMemo(() => new Map(images.map(({ id, url }) => [id, url])), [images]);
   useOneOrTwoRows(line);
 
   const { isRecording, finish } = dictation;
   useRecordingKeys(line, isRecording, () => void finish(true));
+
+  const mayStop = working && !isRecording;
+  const stop = { label: 'Stop', shortcut: 'Esc', icon: <StopSign />, onClick: props.stop };
 
   return (
     <div className="composer-line" ref={line} tabIndex={-1}>
@@ -69,14 +74,17 @@ export function ComposerLine(props: ComposerLineProps) {
           Transcribing…
         </span>
       )}
+      {/* Before the others, so that none of them moves when it goes. */}
+      {mayStop && hasContent && <SendButton {...stop} quiet />}
       <DictationButtons dictation={dictation} locked={rewinding !== undefined} />
-      {working && !isRecording ? (
-        <SendButton label="Stop" shortcut="Esc" icon={<StopSign />} onClick={stop} />
+      {mayStop && !hasContent ? (
+        <SendButton {...stop} />
       ) : rewinding !== undefined ? (
         <SendButton label={`${rewinding}…`} busy icon={<span className="spinner" />} />
       ) : (
         <SendButton
           label="Send"
+          tooltip={working ? 'Add to the queue' : undefined}
           icon={<Icon name="arrow-up" />}
           disabled={!isRecording && (!props.maySend || dictation.isActive)}
           onClick={isRecording ? () => void finish(true) : submit}

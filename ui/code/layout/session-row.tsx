@@ -16,6 +16,8 @@ interface SessionRowProps {
   /** It is the open one. */
   current: boolean;
   age: string;
+  /** Projects and conversations both have it, though one may be folded. */
+  inBoth: boolean;
   /** The tree of projects shows it too, and marks it when it is open. */
   inTree?: boolean;
   /** Said of it where its project isn't seen. */
@@ -31,6 +33,7 @@ export const SessionRow = memo(function SessionRow({
   entry,
   context,
   current,
+  inBoth,
   inTree = false,
   age,
   projectName,
@@ -96,8 +99,13 @@ export const SessionRow = memo(function SessionRow({
         run: () => conversations.remove(directory, id),
         confirm: {
           title: 'Delete this session?',
-          // Nothing else in the window leads to a worktree.
-          detail: `It cannot be undone.${entry.project === undefined ? '' : ` Files that it changed stay in ${directory}.`}`,
+          detail: [
+            inBoth ? 'It goes from both lists and cannot be undone.' : 'It cannot be undone.',
+            // Nothing else in the window leads to a worktree.
+            entry.project !== undefined && `Files that it changed stay in ${directory}.`,
+          ]
+            .filter(Boolean)
+            .join(' '),
           action: 'Delete',
           danger: true,
         },

@@ -177,19 +177,24 @@ test('a session is renamed in place and deleted after a question', async () => {
   await expect.element(page.getByRole('heading', { name: /^What do you want to build in/ })).toBeVisible();
 });
 
-test('whoever deletes a session that ran in a worktree learns where its files are', async () => {
+test('whoever deletes a session learns what goes with it, and what stays', async () => {
   const host = await open();
   const directory = '/data/worktrees/run-1';
-  host.answers['conversations.list'] = [...rows, { id: 'w', directory, project: '/work/shop', title: 'Try it' }];
+  host.answers['conversations.list'] = [
+    { id: 's', directory: '/data/talks/1', standalone: true, title: 'Just a talk' },
+    { id: 'w', directory, project: '/work/shop', title: 'Try it' },
+    ...rows,
+  ];
   window.dispatchEvent(new Event('focus'));
   const questions = [
-    ['Keep orders', 'Delete this session?It cannot be undone.Cancel'],
-    ['Try it', `It cannot be undone. Files that it changed stay in ${directory}.`],
-  ];
-  for (const [title, question] of questions) {
-    await projects.getByRole('button', { name: `${title} options` }).click({ force: true });
+    [history, 'Just a talk', 'Delete this session?It cannot be undone.Cancel'],
+    [history, 'Keep orders', 'Delete this session?It goes from both lists and cannot be undone.Cancel'],
+    [projects, 'Try it', `from both lists and cannot be undone. Files that it changed stay in ${directory}.`],
+  ] as const;
+  for (const [list, title, question] of questions) {
+    await list.getByRole('button', { name: `${title} options` }).click({ force: true });
     await page.getByRole('menuitem', { name: 'Delete' }).click();
-    await expect.element(page.getByRole('alertdialog')).toHaveTextContent(question ?? '');
+    await expect.element(page.getByRole('alertdialog')).toHaveTextContent(question);
     await button('Cancel').click();
     await userEvent.keyboard('{Escape}');
   }

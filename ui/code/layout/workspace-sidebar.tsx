@@ -58,16 +58,19 @@ export const WorkspaceSidebar = memo(function WorkspaceSidebar({
     : rows.slice(0, shown);
 
   const row = (entry: ConversationEntry, context: 'project' | 'history') => {
-    const project = entry.standalone || context === 'project' ? undefined : (entry.project ?? entry.directory);
+    const project = entry.standalone ? undefined : (entry.project ?? entry.directory);
+    const inBoth = project !== undefined && !entry.archived && folders?.includes(project) === true;
+    const isHistory = context === 'history';
     return (
       <SessionRow
         key={entry.id}
         entry={entry}
         context={context}
         current={entry.id === openSession && entry.directory === openFolder}
-        inTree={!isSearch && project !== undefined && folders?.includes(project) && !folded.includes(project)}
+        inBoth={inBoth}
+        inTree={isHistory && inBoth && !isSearch && !folded.includes(project)}
         age={entry.archived ? 'Archived' : relativeAge(entry.activityAt, now)}
-        projectName={project && folderName(project)}
+        projectName={isHistory && project ? folderName(project) : undefined}
       />
     );
   };

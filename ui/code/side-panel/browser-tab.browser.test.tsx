@@ -3,7 +3,7 @@ import { settled } from '@varnok/shell/testing/show';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { BrowserTab } from './browser-tab';
 
 test('an element is no longer asked for once the user has left the page', async () => {
@@ -20,6 +20,31 @@ test('an element is no longer asked for once the user has left the page', async 
   expect(cancelPick).not.toHaveBeenCalled();
   await settled(() => root.render(null));
   expect(cancelPick).toHaveBeenCalledWith('tab_1');
+  await settled(() => root.unmount());
+});
+
+test('a comment that was begun waits for whoever comments on the page again, after a restart too', async () => {
+  const element = { selector: 'h1', tag: 'h1', text: '', width: 9, height: 9, image: null };
+  const field = page.getByRole('textbox', { name: 'Comment' });
+  const comment = vi.fn();
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  const pickIn = async (id: string, url: string) => {
+    Object.assign(bridge.browser, { pick: async () => ({ ...element, url }) });
+    const tab = { id, kind: 'browser', url } as const;
+    await settled(() => root.render(<BrowserTab key={id} tab={tab} folder="/shop" active comment={comment} />));
+    await page.getByRole('button', { name: 'Comment on the page' }).click();
+    await expect.element(field).toHaveFocus();
+  };
+  await pickIn('tab_3', 'http://localhost/menu');
+  await userEvent.keyboard('Larger');
+  sessionStorage.clear();
+  await pickIn('tab_4', 'http://localhost/');
+  await expect.element(field).toHaveValue('');
+  await pickIn('tab_5', 'http://localhost/menu#soups');
+  await userEvent.keyboard(', please{Enter}');
+  expect(comment.mock.lastCall?.[0]).toMatchObject({ comment: 'Larger, please' });
+  await pickIn('tab_6', 'http://localhost/menu');
+  await expect.element(field).toHaveValue('');
   await settled(() => root.unmount());
 });
 

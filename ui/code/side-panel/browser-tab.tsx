@@ -163,7 +163,7 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
           </button>
         </p>
       )}
-      {picked && <ElementComment tab={id} picked={picked} submit={submit} cancel={cancel} />}
+      {picked && <ElementComment picked={picked} submit={submit} cancel={cancel} />}
     </>
   );
 }

@@ -1,21 +1,25 @@
 import type { PickedElement } from '@varnok/desktop/shared/desktop-records';
 import { cutText } from '@varnok/shell/lib/cut-text';
+import { persistent } from '@varnok/shell/lib/storage';
 import type { KeyboardEvent } from 'react';
 import { useUnsentText } from '../drafts/unsent';
 
 const SHOWN_TEXT = 60;
 
+/** Whoever had begun goes on behind it. */
+const caretToEnd = (field: HTMLTextAreaElement | null) =>
+  field?.setSelectionRange(field.value.length, field.value.length);
+
 interface ElementCommentProps {
-  /** Its words stay there until they are sent or cancelled, also when another element is picked for them. */
-  tab: string;
   picked: PickedElement;
   submit: (comment: string) => void;
   cancel: () => void;
 }
 
 /** What should change on an element that the user has picked in a page. */
-export function ElementComment({ tab, picked, submit, cancel }: ElementCommentProps) {
-  const [text, setText] = useUnsentText(`comment ${tab}`);
+export function ElementComment({ picked, submit, cancel }: ElementCommentProps) {
+  // Of the page: its words wait there for whatever element is picked next, also in another tab.
+  const [text, setText] = useUnsentText(`comment ${picked.url.replace(/#.*/, '')}`, persistent);
   const { selector, width, height, image } = picked;
   const words = text.trim();
   const send = () => {
@@ -52,6 +56,7 @@ export function ElementComment({ tab, picked, submit, cancel }: ElementCommentPr
         </p>
       </div>
       <textarea
+        ref={caretToEnd}
         rows={2}
         placeholder="What should change here?"
         aria-label="Comment"

@@ -10,24 +10,28 @@ interface SendButtonProps {
   shortcut?: string;
   busy?: boolean;
   disabled?: boolean;
+  /** It stands beside the main one. */
+  quiet?: boolean;
   /** Without it the button submits its form. */
   onClick?: () => void;
 }
 
 /** The main button of a composer, whatever it does at the moment. */
 export function SendButton(props: SendButtonProps) {
-  const { label, tooltip = label, icon, shortcut, busy = false, disabled = busy, onClick } = props;
+  const { label, tooltip = label, icon, shortcut, busy = false, disabled = busy, quiet = false, onClick } = props;
   return (
     <button
       type={onClick ? 'button' : 'submit'}
-      className="icon-button composer-send"
+      className={quiet ? 'icon-button' : 'icon-button composer-send'}
       aria-label={label}
       aria-busy={busy}
       data-tooltip={tooltip}
       data-tooltip-shortcut={shortcut}
       disabled={disabled}
+      // After the first click of a double one it does the opposite. The second must not press it, nor lead
+      // the keyboard to it, where the next space would.
+      onMouseDown={(event) => event.detail > 1 && event.preventDefault()}
       onClick={(event) => {
-        // After the first click of a double one it does the opposite.
         if (event.detail > 1) event.preventDefault();
         else onClick?.();
       }}

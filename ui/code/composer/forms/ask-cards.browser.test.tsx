@@ -56,6 +56,28 @@ test('a question is answered by keys alone, and a failure leaves the answers', a
   await expect.element(page.getByRole('button', { name: 'Skip' })).toBeDisabled();
 });
 
+test('Enter leads from answer to answer and sends behind the last, with Ctrl at once', async () => {
+  const fields = [
+    { key: 'who', type: 'text' },
+    { key: 'days', type: 'number', default: 3 },
+    { key: 'when', type: 'choice', options: ['Spring', 'Autumn'].map((label) => ({ label, value: label })) },
+    { key: 'wish', type: 'text' },
+  ];
+  root.render(<QuestionForm folder="/work" session="ses" form={{ id: 'f1', title: 'Trip', fields }} />);
+  await expect.element(page.getByRole('textbox', { name: 'who' })).toHaveFocus();
+  await settled();
+  call.mockRejectedValueOnce(new Error('Not now.'));
+  await userEvent.keyboard('Mia{Control>}{Enter}{/Control}');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Not now.');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('radio', { name: 'Spring' })).toHaveFocus();
+  await userEvent.keyboard(' {Enter}');
+  await expect.element(page.getByRole('textbox', { name: 'wish' })).toHaveFocus();
+  expect(call).toHaveBeenCalledOnce();
+  await userEvent.keyboard('{Enter}');
+  expect(call.mock.lastCall?.[1]).toMatchObject({ answer: { who: 'Mia', days: 3, when: 'Spring' } });
+});
+
 test('what was entered and not sent is there when the agent asks anew, and gone once it is answered', async () => {
   const form = (id: string, title: string) => ({ id, title, fields: [{ key: title, type: 'text', title }] });
   const ask = (asked: ReturnType<typeof form>, child?: string) =>

@@ -48,6 +48,11 @@ export function choose({ type }: FormField, answer: unknown, value: unknown): un
   return chosen.includes(value) ? chosen.filter((other) => other !== value) : [...chosen, value];
 }
 
+/** A default counts, too. */
+export function isAnswered(field: FormField, { answers, others }: Entered): boolean {
+  return !isBlank(fieldValue(field, answers.get(field.key), others.get(field.key)?.trim()));
+}
+
 type FormResult = { answer: Record<string, unknown> } | { error: string };
 
 /** What is sent, or what the first field that is not in order asks for. */

@@ -2,7 +2,7 @@ import type { FormField } from '@varnok/desktop/shared/session-records';
 import { code, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { persistent } from '@varnok/shell/lib/storage';
-import { useEffect, useId, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { keepUnsent, readUnsent } from '../../drafts/unsent';
 import { isKeyboardFree } from '../../workspace/keyboard-owner';
@@ -17,6 +17,7 @@ import {
   fieldName,
   fieldOptions,
   formResult,
+  isAnswered,
   isChosen,
   isNumeric,
 } from './form-answers';
@@ -72,6 +73,8 @@ export function QuestionForm({ folder, form, session, isBeside = false, child }:
       giveBack();
     }
   };
+  const goTo = (question: number) =>
+    element.current?.querySelectorAll('.ask-field')[question]?.querySelector('input')?.focus();
   const submit = () => {
     if (busy) return;
     const result = formResult(fields, answers, others);
@@ -81,8 +84,18 @@ export function QuestionForm({ folder, form, session, isBeside = false, child }:
     }
     setError(result.error);
     // In a long form it may lie out of sight.
-    const at = visible.findIndex((field) => 'error' in formResult([field], answers, others));
-    element.current?.querySelectorAll('.ask-field')[at]?.querySelector('input')?.focus();
+    goTo(visible.findIndex((field) => 'error' in formResult([field], answers, others)));
+  };
+  /** Enter in an answer leads on to the next question that has none. Without one it sends, and with Ctrl at once. */
+  const goOn = (event: KeyboardEvent) => {
+    const { key, ctrlKey, metaKey, target } = event;
+    if (key !== 'Enter' || !(target instanceof HTMLInputElement)) return;
+    event.preventDefault();
+    const questions = [...(element.current?.querySelectorAll('.ask-field') ?? [])];
+    const here = questions.findIndex((question) => question.contains(target));
+    const next = visible.findIndex((field, at) => at > here && !isAnswered(field, { answers, others }));
+    if (next < 0 || ctrlKey || metaKey) submit();
+    else goTo(next);
   };
   return (
     <form
@@ -94,6 +107,7 @@ export function QuestionForm({ folder, form, session, isBeside = false, child }:
       data-beside={isBeside ? '' : undefined}
       tabIndex={-1}
       {...guard}
+      onKeyDown={goOn}
       onSubmit={(event) => {
         event.preventDefault();
         submit();
