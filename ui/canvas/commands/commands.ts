@@ -72,7 +72,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       return effect;
     };
 
-  const sendEdits = (patches: readonly LayerPatch[]) => {
+  const sendEdits = (patches: readonly LayerPatch[], removed?: () => void) => {
     const { folder, canvasId } = props();
     const sent = patches.map((patch) => ({ ...patch }));
     sync.queue()?.enqueue({
@@ -83,6 +83,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
         sync.noteHistory(answer);
         return answer;
       },
+      removed,
     });
   };
 
@@ -244,7 +245,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     },
     addLayer,
     // Words that were begun before an agent locked their text still go in.
-    ...createTextCommands(parts, { addLayer, applyEdits: sendEdits, deleteItems }),
+    ...createTextCommands(parts, { addLayer, applyEdits: sendEdits, deleteItems, showNotice }),
     reorderItem: (where, id = state().selection.length === 1 ? state().selection[0] : undefined) => {
       const { doc } = state();
       const item = doc && id !== undefined ? findItemInDoc(doc, id) : null;
