@@ -1,6 +1,7 @@
 import { type LayerPatch, readLineHeight } from '@varnok/canvas-core/interface';
 import { Icon } from '@varnok/shell/kit/icon';
 import { useLayoutEffect, useState } from 'react';
+import { contentsResized } from '../gestures/scaling';
 import { useCanvas, useCanvasState } from '../state/canvas-state';
 import { InspectorColorField } from './color-field';
 import { InspectorField, InspectorSection, InspectorSelect } from './inspector-fields';
@@ -113,7 +114,8 @@ function InspectorForm({ targets }: { targets: readonly InspectorTarget[] }) {
 }
 
 function PositionSection(props: FormPart & { sendAll: (patches: readonly LayerPatch[]) => void; hasSize: boolean }) {
-  const { targets, send, sendAll, common, hasSize } = props;
+  const canvas = useCanvas();
+  const { targets, sendAll, common, hasSize } = props;
   const mode = common(({ isRoot, layer }) => (isRoot || layer?.style?.position === 'absolute' ? 'Absolute' : 'Flow'));
   const isInFlow = mode === 'Flow';
   const hint = isInFlow ? 'Editing this value switches to Absolute' : undefined;
@@ -137,7 +139,11 @@ function PositionSection(props: FormPart & { sendAll: (patches: readonly LayerPa
       value={common((target) => sizeOf(target, side))}
       commit={(text) => {
         const change = sizeChange(targets, side, text);
-        if (change) send(change);
+        if (!change) return;
+        const length = parsePxLength(text);
+        const contents = ({ id }: InspectorTarget) =>
+          Number.isFinite(length) ? contentsResized(canvas, id, { [side]: length }) : [];
+        sendAll(targets.flatMap((target) => [{ layerId: target.id, ...change(target) }, ...contents(target)]));
       }}
     />
   );
