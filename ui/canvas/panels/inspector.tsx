@@ -1,6 +1,6 @@
 import { type LayerPatch, readLineHeight } from '@varnok/canvas-core/interface';
 import { Icon } from '@varnok/shell/kit/icon';
-import { useLayoutEffect, useState } from 'react';
+import { useCallback, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { contentsResized } from '../gestures/scaling';
 import { useCanvas, useCanvasState } from '../state/canvas-state';
 import { InspectorColorField } from './color-field';
@@ -44,6 +44,7 @@ function useInspected(): Inspected {
   const selection = useCanvasState((state) => state.selection);
   const fontCss = useCanvasState((state) => state.fontCss);
   const isGesturing = useCanvasState((state) => state.gesturing);
+  const isSeen = useStageSeen();
   const [inspected, setInspected] = useState<Inspected>({ targets: [], selection: [], key: 0 });
   // oxlint-disable-next-line exhaustive-deps -- they say when something else may be drawn
   useLayoutEffect(() => {
@@ -52,8 +53,15 @@ function useInspected(): Inspected {
       if (isGesturing && isSame) return last;
       return { targets: inspectorTargets(canvas), selection, key: isSame ? last.key : last.key + 1 };
     });
-  }, [canvas, doc, selection, fontCss, isGesturing]);
+  }, [canvas, doc, selection, fontCss, isGesturing, isSeen]);
   return inspected;
+}
+
+/** Behind another tab nothing can be measured. */
+function useStageSeen(): boolean {
+  const { live } = useCanvas();
+  const subscribe = useCallback((listener: () => void) => live.subscribe(listener), [live]);
+  return useSyncExternalStore(subscribe, () => Boolean(live.stageRect()?.width));
 }
 
 const isSameList = (a: readonly string[], b: readonly string[]) =>
