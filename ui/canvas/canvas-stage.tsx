@@ -8,7 +8,7 @@ import { DraftText } from './stage/draft-text';
 import { FrameLabels } from './stage/frame-labels';
 import { redrawIcons } from './stage/layer';
 import { FrameItem, PageLayerItem } from './stage/page-item';
-import { isEditedLayerGone } from './stage/text-editing';
+import { followTextEdit } from './stage/text-editing';
 import { ToolCursor } from './stage/tool-cursor';
 import { type Canvas, type CanvasState, useCanvas, useCanvasState } from './state/canvas-state';
 import './stage/overlay.css';
@@ -84,7 +84,7 @@ function PageItems() {
   // After the layers were drawn, and before they are painted.
   useLayoutEffect(() => {
     if (doc) canvas.styles.setDocument(doc);
-    if (isEditedLayerGone(canvas)) canvas.commitTextEdit();
+    followTextEdit(canvas, canvas.commitTextEdit);
     canvas.elements.forgetBoxes();
     canvas.overlay.update();
   }, [canvas, doc]);

@@ -1,4 +1,5 @@
 import {
+  type Box,
   type CanvasSessionEngine,
   findItemInDoc,
   findLayerInDoc,
@@ -10,7 +11,7 @@ import {
 } from '@varnok/canvas-core/interface';
 import { desktop, failure } from '@varnok/shell/bridge';
 import type { CanvasSelection } from '@varnok/shell/lib/window-events';
-import { lineOf, measureLayer, seenInContainer } from '../stage/measured-box';
+import { lineOf, measureLayer, seenInContainer, tidy } from '../stage/measured-box';
 import type { CanvasCommands, CanvasParts, CanvasState } from '../state/canvas-state';
 import { createDocumentSync, type DocumentSync } from '../state/document-sync';
 import { isLayerLocked, isParentLocked, nameOf } from '../state/tree-queries';
@@ -72,7 +73,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       return effect;
     };
 
-  const sendEdits = (patches: readonly LayerPatch[]) => {
+  const sendEdits = (patches: readonly LayerPatch[], removed?: () => void) => {
     const { folder, canvasId } = props();
     const sent = patches.map((patch) => ({ ...patch }));
     sync.queue()?.enqueue({
@@ -83,6 +84,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
         sync.noteHistory(answer);
         return answer;
       },
+      removed,
     });
   };
 
@@ -246,7 +248,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     },
     addLayer,
     // Words that were begun before an agent locked their text still go in.
-    ...createTextCommands(parts, { addLayer, applyEdits: sendEdits, deleteItems }),
+    ...createTextCommands(parts, { addLayer, applyEdits: sendEdits, deleteItems, showNotice }),
     reorderItem: (where, id = state().selection.length === 1 ? state().selection[0] : undefined) => {
       const { doc } = state();
       const item = doc && id !== undefined ? findItemInDoc(doc, id) : null;
@@ -302,7 +304,13 @@ function measuredBounds(parts: CanvasParts, ids: readonly string[]): Record<stri
   return Object.fromEntries(
     layers.map((one) => {
       const { isLine, hasRoom } = lineOf(one);
-      return [one.layer.id, { ...one.box, seen: seenInContainer(one), isLine: isLine && !hasRoom }];
+      return [one.layer.id, { ...one.box, seen: wholeUnits(seenInContainer(one)), isLine: isLine && !hasRoom }];
     }),
   );
+}
+
+/** The smallest such box around another. */
+function wholeUnits({ x, y, width, height }: Box): Box {
+  const [left, top] = [Math.floor(x), Math.floor(y)];
+  return { x: left, y: top, width: Math.ceil(tidy(x + width)) - left, height: Math.ceil(tidy(y + height)) - top };
 }

@@ -1,18 +1,24 @@
-import { findItemInDoc, findLayerInDoc } from '@varnok/canvas-core/interface';
+import { findItemInDoc, findLayerInDoc, type LayerPatch } from '@varnok/canvas-core/interface';
+import { pickTextColor } from '../gestures/text-color';
 import { endTextEdit, wordsPatch } from '../stage/text-editing';
 import type { CanvasCommands, CanvasParts, DraftText } from '../state/canvas-state';
-import { keptWords, releaseWords } from '../state/kept-words';
+import { keepWords, keptWords, releaseWords } from '../state/kept-words';
 
 const TEXT_FONT = '"Manrope", -apple-system, BlinkMacSystemFont, "Segoe UI", sans-serif';
 
 type TextCommands = Pick<CanvasCommands, 'commitDraftText' | 'commitTextEdit' | 'takeKeptWords'>;
 
+interface TextEffects extends Pick<CanvasCommands, 'addLayer' | 'deleteItems' | 'showNotice'> {
+  /** `removed` is called if somebody else takes the layer away before it is changed. */
+  readonly applyEdits: (patches: readonly LayerPatch[], removed?: () => void) => void;
+}
+
 /** Puts into the document what was written on the stage. */
 export function createTextCommands(
   parts: CanvasParts,
-  { addLayer, applyEdits, deleteItems }: Pick<CanvasCommands, 'addLayer' | 'applyEdits' | 'deleteItems'>,
+  { addLayer, applyEdits, deleteItems, showNotice }: TextEffects,
 ): TextCommands {
-  const { store, props, elements } = parts;
+  const { store, props, elements, live } = parts;
 
   const addText = ({ targetFrameId, x, y, pageX, pageY, width, color, text }: DraftText) => {
     const { doc } = store.getState();
@@ -43,6 +49,14 @@ export function createTextCommands(
     });
   };
 
+  /** What was written in a text that somebody else has taken away, in a colour for what lies there now. */
+  const savedText = (text: Omit<DraftText, 'color'>): DraftText => {
+    showNotice('The text you wrote in was removed. Your words are in a new one.');
+    const { left, top } = elements.toStageRect({ x: text.pageX, y: text.pageY, width: 0, height: 0 });
+    const stage = live.stageRect();
+    return { ...text, color: pickTextColor(live.stage, left + (stage?.left ?? 0) + 1, top + (stage?.top ?? 0) + 1) };
+  };
+
   return {
     commitDraftText: () => {
       const { draftText, lockedTool } = store.getState();
@@ -54,9 +68,19 @@ export function createTextCommands(
     },
     commitTextEdit: () => {
       const change = endTextEdit(parts);
-      // Without words there would be nothing to find it by.
-      if (change?.isGone) deleteItems([change.patch.layerId]);
-      else if (change) applyEdits([change.patch]);
+      const { doc } = store.getState();
+      if (!change || !doc) return;
+      const { patch, isGone, newText } = change;
+      const isThere = findLayerInDoc(doc, patch.layerId) !== null;
+      if (isGone) {
+        // Without words there would be nothing to find it by.
+        if (isThere) deleteItems([patch.layerId]);
+      } else if (isThere) applyEdits([patch], () => addText(savedText(newText)));
+      else {
+        const box = savedText(newText);
+        store.setState({ draftText: box });
+        keepWords(props().canvasId, { box });
+      }
     },
     takeKeptWords: () => {
       const { doc } = store.getState();

@@ -22,17 +22,20 @@ import { type Point, unionBounds } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
 import { isLayerLocked, isPositioned, movableItems } from '../state/tree-queries';
 import type { Gesture, PointerInput } from './pointer';
-import { isFluidSize, NO_SIDES, withoutSides } from './reparent';
+import { LEAST_FRAME, LEAST_LAYER, LEAST_UNION, lineGeometry, resolveResize, snapAngle45 } from './resize-box';
 import {
-  LEAST_FRAME,
-  LEAST_LAYER,
-  LEAST_UNION,
-  lineGeometry,
-  resolveResize,
-  scaleInUnion,
-  snapAngle45,
-} from './resize-box';
-import { type Freed, limitsOf } from './size-limits';
+  changedSides,
+  groupContents,
+  type HeldSize,
+  heldSize,
+  iconSize,
+  previewScaled,
+  restyled,
+  scalable,
+  scaledPatches,
+  sizeAlone,
+} from './scaling';
+import { limitsOf } from './size-limits';
 import { snapCandidates, snapToGuides } from './snap-guides';
 
 /** Starts at a handle of the box around what is selected. */
@@ -146,6 +149,7 @@ function startLayerResize(
   const handle = handleAlong(turn, pressed);
   const held = positioned ? heldSize(measured) : undefined;
   const limits = limitsOf(isIcon ? undefined : measured.element);
+  const contents = groupContents(canvas, measured);
   let next: Box = box;
   return {
     move: (pointer) => {
@@ -163,12 +167,16 @@ function startLayerResize(
         place,
         freed: limits(size),
       });
+      previewScaled(canvas, contents, sizeAlone(box), sizeAlone(next));
       measureAgain(canvas);
     },
     release: () => {
       if (isSameBox(next, box)) return;
       const style = restyled(limits(changedSides(box, next, held)), held && next);
-      canvas.applyEdits([{ ...sizePatch(layer, box, next, positioned, held), ...style }]);
+      canvas.applyEdits([
+        { ...sizePatch(layer, box, next, positioned, held), ...style },
+        ...scaledPatches(contents, sizeAlone(box), sizeAlone(next)),
+      ]);
     },
   };
 }
@@ -207,30 +215,6 @@ function placeOfResized(measured: MeasuredLayer, middle: Point, from: Box, to: B
   return { x: whole(x, from.x), y: whole(y, from.y) };
 }
 
-/** Which lengths a layer has only between the sides that hold it; nothing for one that isn't held by its right or lower side. */
-function heldSize({ layer, element }: MeasuredLayer): HeldSize | undefined {
-  const { right, bottom, inset } = layer.style ?? {};
-  if ([right, bottom, inset].every((side) => side === undefined)) return undefined;
-  const { width, height } = withoutSides(layer, getComputedStyle(element));
-  return { width: width !== undefined, height: height !== undefined };
-}
-
-interface HeldSize {
-  readonly width: boolean;
-  readonly height: boolean;
-}
-
-function changedSides(from: Box, { width, height }: Box, held?: HeldSize) {
-  const isOther = (now: number, was: number) => now !== was && now !== Math.round(was);
-  return {
-    ...((held?.width || isOther(width, from.width)) && { width }),
-    ...((held?.height || isOther(height, from.height)) && { height }),
-  };
-}
-
-const iconSize = ({ width, height }: Pick<Box, 'width' | 'height'>) =>
-  Math.max(LEAST_LAYER, Math.round((width + height) / 2));
-
 /** An icon is square, and stays where it isn't pulled. */
 function iconBox(to: Box, handle: ResizeHandle, isFromCentre: boolean): Box {
   const side = iconSize(to);
@@ -242,12 +226,6 @@ function iconBox(to: Box, handle: ResizeHandle, isFromCentre: boolean): Box {
     width: side,
     height: side,
   };
-}
-
-/** Takes away what would overrule a new size, and sides that held the layer in place of coordinates. */
-function restyled(freed: Freed, place: Point | undefined): Pick<LayerPatch, 'setStyle'> {
-  const setStyle = { ...freed, ...(place && { ...NO_SIDES, x: place.x, y: place.y }) };
-  return Object.keys(setStyle).length > 0 ? { setStyle } : {};
 }
 
 function sizePatch(layer: LayerNode, from: Box, to: Box, positioned: boolean, held?: HeldSize): LayerPatch {
@@ -267,48 +245,12 @@ function sizePatch(layer: LayerNode, from: Box, to: Box, positioned: boolean, he
   return { ...patch, resize, ...(wraps && { setTypography: { whiteSpace: 'pre-wrap' } }) };
 }
 
-interface ResizedItem {
-  readonly id: string;
-  readonly positioned: boolean;
-  /** As it is seen on the page. */
-  readonly seen: Box;
-  /** In its container, or on the page. */
-  readonly box: Box;
-  /** Absent for frames. */
-  readonly measured: MeasuredLayer | undefined;
-  readonly held?: HeldSize;
-  readonly limits: ReturnType<typeof limitsOf>;
-}
-
 /** Scales everything selected with the box around it. */
 function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHandle): Gesture | undefined {
   const { store, elements } = canvas;
   const { doc, selection } = store.getState();
   if (!doc) return undefined;
-  const items = movableItems(doc, selection).flatMap((item): ResizedItem[] => {
-    if (isFrameLocation(item)) {
-      const { frame } = item;
-      return elements.boxOf(frame.id)
-        ? [
-            {
-              id: frame.id,
-              positioned: true,
-              seen: frame,
-              box: frame,
-              measured: undefined,
-              limits: limitsOf(undefined),
-            },
-          ]
-        : [];
-    }
-    const { id } = item.layer;
-    const [measured, seen] = [measureLayer(canvas, item), elements.boxOf(id)];
-    if (!measured || !seen) return [];
-    const positioned = isPositioned(item);
-    const held = positioned ? heldSize(measured) : undefined;
-    const limits = limitsOf(item.layer.kind === 'icon' ? undefined : measured.element);
-    return [{ id, positioned, seen, box: measured.box, measured, held, limits }];
-  });
+  const items = movableItems(doc, selection).flatMap((item) => scalable(canvas, item) ?? []);
   const union = unionBounds(selection.flatMap((id) => elements.boxOf(id) ?? []));
   if (items.length === 0 || !union) return undefined;
   let next: Box = union;
@@ -317,14 +259,7 @@ function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHan
       const { world, shift, alt } = pointer;
       const [dx, dy] = [world.x - start.world.x, world.y - start.world.y];
       next = resolveResize({ handle, box: union, dx, dy, least: LEAST_UNION, shift, alt, positioned: true });
-      for (const item of items) {
-        const scaled = scaledItem(item, union, next);
-        const icon = item.measured?.layer.kind === 'icon' ? iconSize(scaled) : undefined;
-        const size = icon ? { width: icon, height: icon } : changedSides(item.box, scaled, item.held);
-        const place = item.held && item.box;
-        const [dx, dy] = [scaled.x - item.box.x, scaled.y - item.box.y];
-        elements.preview(item.id, { dx, dy, ...size, place, freed: item.limits(size) });
-      }
+      previewScaled(canvas, items, union, next);
       measureAgain(canvas);
     },
     release: () => {
@@ -334,45 +269,8 @@ function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHan
         next.x !== union.x ||
         next.y !== union.y;
       if (!hasChanged || next === union) return;
-      canvas.applyEdits(
-        items.map((item): LayerPatch => {
-          const scaled = scaledItem(item, union, next);
-          const { x, y } = scaled;
-          const resize = changedSides(item.box, scaled, item.held);
-          const patch = {
-            layerId: item.id,
-            ...(!item.held && item.positioned && { move: { x, y } }),
-            ...restyled(item.limits(resize), item.held && scaled),
-          };
-          if (item.measured?.layer.kind === 'icon') return { ...patch, setIcon: { size: iconSize(scaled) } };
-          return { ...patch, resize };
-        }),
-      );
+      canvas.applyEdits(scaledPatches(items, union, next));
     },
-  };
-}
-
-/** An item's new box in its container, after the box around all items has changed. */
-function scaledItem({ seen, box, measured, positioned }: ResizedItem, from: Box, to: Box): Box {
-  const least = measured ? LEAST_LAYER : LEAST_FRAME;
-  const { x, y } = scaleInUnion(seen, from, to);
-  // A text stays as high as its lines make it, and one that never wraps as wide as its words.
-  const text = measured?.layer.kind === 'text' ? measured.layer : undefined;
-  const keepsHeight = text && isFluidSize(text.style?.height);
-  const keepsLine =
-    text && /^(?:pre|nowrap)$/.test(String(text.typography?.whiteSpace)) && isFluidSize(text.style?.width);
-  const across = keepsLine ? 1 : to.width / from.width;
-  const down = keepsHeight ? 1 : to.height / from.height;
-  const scaled = { x, y, width: seen.width * across, height: seen.height * down };
-  const { width, height } = measured?.size ?? seen;
-  const place = measured
-    ? placeOfMiddle(measured, middleOf(scaled), { width: width * across, height: height * down })
-    : scaled;
-  return {
-    x: positioned ? Math.round(place.x) : box.x,
-    y: positioned ? Math.round(place.y) : box.y,
-    width: Math.max(least, Math.round(box.width * across)),
-    height: Math.max(least, Math.round(box.height * down)),
   };
 }
 

@@ -1,6 +1,7 @@
 import { type LayerPatch, readLineHeight } from '@varnok/canvas-core/interface';
 import { Icon } from '@varnok/shell/kit/icon';
-import { useLayoutEffect, useState } from 'react';
+import { useCallback, useLayoutEffect, useState, useSyncExternalStore } from 'react';
+import { contentsResized } from '../gestures/scaling';
 import { useCanvas, useCanvasState } from '../state/canvas-state';
 import { InspectorColorField } from './color-field';
 import { InspectorField, InspectorSection, InspectorSelect } from './inspector-fields';
@@ -43,6 +44,7 @@ function useInspected(): Inspected {
   const selection = useCanvasState((state) => state.selection);
   const fontCss = useCanvasState((state) => state.fontCss);
   const isGesturing = useCanvasState((state) => state.gesturing);
+  const isSeen = useStageSeen();
   const [inspected, setInspected] = useState<Inspected>({ targets: [], selection: [], key: 0 });
   // oxlint-disable-next-line exhaustive-deps -- they say when something else may be drawn
   useLayoutEffect(() => {
@@ -51,8 +53,15 @@ function useInspected(): Inspected {
       if (isGesturing && isSame) return last;
       return { targets: inspectorTargets(canvas), selection, key: isSame ? last.key : last.key + 1 };
     });
-  }, [canvas, doc, selection, fontCss, isGesturing]);
+  }, [canvas, doc, selection, fontCss, isGesturing, isSeen]);
   return inspected;
+}
+
+/** Behind another tab nothing can be measured. */
+function useStageSeen(): boolean {
+  const { live } = useCanvas();
+  const subscribe = useCallback((listener: () => void) => live.subscribe(listener), [live]);
+  return useSyncExternalStore(subscribe, () => Boolean(live.stageRect()?.width));
 }
 
 const isSameList = (a: readonly string[], b: readonly string[]) =>
@@ -113,7 +122,8 @@ function InspectorForm({ targets }: { targets: readonly InspectorTarget[] }) {
 }
 
 function PositionSection(props: FormPart & { sendAll: (patches: readonly LayerPatch[]) => void; hasSize: boolean }) {
-  const { targets, send, sendAll, common, hasSize } = props;
+  const canvas = useCanvas();
+  const { targets, sendAll, common, hasSize } = props;
   const mode = common(({ isRoot, layer }) => (isRoot || layer?.style?.position === 'absolute' ? 'Absolute' : 'Flow'));
   const isInFlow = mode === 'Flow';
   const hint = isInFlow ? 'Editing this value switches to Absolute' : undefined;
@@ -137,7 +147,11 @@ function PositionSection(props: FormPart & { sendAll: (patches: readonly LayerPa
       value={common((target) => sizeOf(target, side))}
       commit={(text) => {
         const change = sizeChange(targets, side, text);
-        if (change) send(change);
+        if (!change) return;
+        const length = parsePxLength(text);
+        const contents = ({ id }: InspectorTarget) =>
+          Number.isFinite(length) ? contentsResized(canvas, id, { [side]: length }) : [];
+        sendAll(targets.flatMap((target) => [{ layerId: target.id, ...change(target) }, ...contents(target)]));
       }}
     />
   );

@@ -2,7 +2,7 @@ import type { LayerNode } from '@varnok/canvas-core/interface';
 import { box, icon, shape, text } from '@varnok/canvas-core/testing/documents';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { pointer, stage } from '../testing/pointer';
+import { drawnLayer, pointer, stage } from '../testing/pointer';
 import { showCanvas } from '../testing/show-canvas';
 
 const row = (name: string) => page.getByRole('treeitem', { name, exact: true });
@@ -174,4 +174,18 @@ test('of thousands of rows those in view are drawn, and what is selected comes i
   await showCanvas([text('last')], many, ['s1500']);
   await expect.element(row('s1500')).toBeInViewport();
   expect(document.querySelectorAll('.cv-layer-row').length).toBeLessThan(100);
+});
+
+test('after a look at another tab a card is still where it is', async () => {
+  const card = (id: string) => box(id, [], { style: { width: '100px', height: '40px' } });
+  const { shell } = await showCanvas([box('row', [card('a'), card('b')], { layout: { display: 'flex' } })]);
+  await row('b').click();
+  await expect.element(field('X')).toHaveValue('100');
+  const view = stage().closest('.cv-root') as HTMLElement;
+  view.style.display = 'none';
+  shell.agent((engine, meta) => engine.editLayers([{ layerId: 'a', setStyle: { width: '120px' } }], meta));
+  await expect.poll(() => drawnLayer('a').style.width).toBe('120px');
+  for (const _frame of [1, 2]) await new Promise(requestAnimationFrame);
+  view.style.display = '';
+  await expect.element(field('X')).toHaveValue('120');
 });

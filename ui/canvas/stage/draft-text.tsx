@@ -11,7 +11,11 @@ export function DraftText() {
   const isOpen = draft !== undefined;
   useLayoutEffect(() => {
     if (!isOpen || !box.current) return undefined;
+    // Words that have lost their layer are there already.
+    box.current.textContent = canvas.store.getState().draftText?.text ?? '';
     box.current.focus({ preventScroll: true });
+    getSelection()?.selectAllChildren(box.current);
+    getSelection()?.collapseToEnd();
     return canvas.live.keepSize(box.current);
   }, [isOpen, canvas]);
   // Who leaves the canvas by the mouse's "back" button leaves the box, too.

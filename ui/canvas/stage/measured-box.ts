@@ -88,7 +88,7 @@ export function placeInside(
   return { x: Math.round(x), y: Math.round(y) };
 }
 
-/** The box that its transforms show it in, in whole units of its container. */
+/** The box that its transforms show it in, in units of its container. */
 export function seenInContainer({ box, size, own, margin }: MeasuredLayer): Box {
   const middle = { x: box.x + margin.x + size.width / 2, y: box.y + margin.y + size.height / 2 };
   const halves = [-0.5, 0.5];
@@ -97,7 +97,7 @@ export function seenInContainer({ box, size, own, margin }: MeasuredLayer): Box 
   );
   const along = (axis: 'x' | 'y') => {
     const places = corners.map((corner) => tidy(middle[axis] + corner[axis]));
-    return { start: Math.floor(Math.min(...places)), end: Math.ceil(Math.max(...places)) };
+    return { start: Math.min(...places), end: Math.max(...places) };
   };
   const [x, y] = [along('x'), along('y')];
   return { x: x.start, y: y.start, width: x.end - x.start, height: y.end - y.start };

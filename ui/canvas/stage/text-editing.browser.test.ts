@@ -1,3 +1,4 @@
+import type { LayerNode } from '@varnok/canvas-core/interface';
 import { box, text } from '@varnok/canvas-core/testing/documents';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
@@ -176,6 +177,48 @@ test('what one writes in a text goes in, though an agent locks it meanwhile', as
   await expect.element(page.getByRole('button', { name: 'Unlock' })).toBeInTheDocument();
   await userEvent.keyboard('{Enter}');
   await vi.waitFor(() => expect(layer('title')).toMatchObject({ content: 'Salad', locked: true }));
+});
+
+const torch = () => text('torch', { content: 'Torch' });
+
+test.each([
+  ['moved into a card', () => [box('card', [text('title', { content: 'Soup' })])], 'title', 'So, and saladup'],
+  ['put behind another', () => [torch(), text('title', { content: 'Soup' })], 'title', 'So, and saladup'],
+  ['drawn anew', () => [box('card', [text('new', { content: 'Soup' }), torch()])], 'new', 'So, and saladup'],
+  ['taken away', () => [torch()], undefined, 'So,up and salad'],
+  [
+    'taken away, and others say the same',
+    () => ['a', 'b'].map((id) => text(id, { content: 'Soup' })),
+    undefined,
+    'So,up and salad',
+  ],
+])('one goes on writing in a text that an agent has %s', async (_what, children, id, content) => {
+  const { shell } = await edit();
+  await userEvent.keyboard('{Home}{ArrowRight}{ArrowRight},');
+  shell.agent((engine, meta) => {
+    const section = (layers: LayerNode[]) => ({ id: 'all', layers });
+    engine.writeSections(
+      { pageId: 'page_1', frameId: 'menu', sections: [section(children())], replaceAll: true },
+      meta,
+    );
+  });
+  await expect.element(page.getByRole('region', { name: 'Menu' })).toBeVisible();
+  await userEvent.keyboard(' and salad{Escape}');
+  const texts = () => JSON.stringify(shell.doc());
+  await vi.waitFor(() => expect(texts()).toContain(`"content":"${content}"`));
+  if (id) expect(texts()).not.toContain('"content":"Soup"');
+});
+
+test('words that come after their text was taken away are a text of their own', async () => {
+  const { shell } = await edit();
+  let goOn = () => {};
+  shell.busy = new Promise((resolve) => {
+    goOn = resolve;
+  });
+  await userEvent.keyboard('Salad{Escape}');
+  shell.agent((engine, meta) => engine.deleteLayers(['title'], meta));
+  goOn();
+  await vi.waitFor(() => expect(JSON.stringify(shell.doc())).toContain('"content":"Salad"'));
 });
 
 test.each([{}, { height: '60px' }])(

@@ -1,5 +1,11 @@
-import { findLayerInDoc, type LayerPatch } from '@varnok/canvas-core/interface';
-import type { CanvasParts } from '../state/canvas-state';
+import {
+  type CanvasDocument,
+  findFrameInDoc,
+  findLayerInDoc,
+  type LayerNode,
+  type LayerPatch,
+} from '@varnok/canvas-core/interface';
+import type { CanvasParts, DraftText } from '../state/canvas-state';
 import { keepWords, releaseWords } from '../state/kept-words';
 import { redrawLayer } from './layer';
 import { hasGround } from './measured-box';
@@ -10,13 +16,24 @@ interface TextEdit {
   /** The words as the user found them; an agent may have written others since. */
   readonly before: string;
   readonly stop: AbortController;
+  /** Where the words go if somebody takes the layer away meanwhile. */
+  readonly place: TextPlace;
+  /** As it was last drawn with the caret in the text. */
+  doc: CanvasDocument | undefined;
+  /** What was selected when a newer document took the caret away. */
+  selected?: Selected;
 }
+
+type TextPlace = Omit<DraftText, 'text' | 'color'>;
+
+/** From one character of a text to another. */
+type Selected = readonly [from: number, to: number];
 
 /** One for each view at most. */
 const edits = new WeakMap<CanvasParts['store'], TextEdit>();
 
 /** Lets the user write in a text layer where it stands. `commit` is called when the caret leaves it. */
-export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void) {
+export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void, last?: TextEdit) {
   const { store, elements, drawing, props } = parts;
   store.setState({ selection: [id], editingId: id, hoverId: undefined });
   const old = elements.layerElement(id);
@@ -31,12 +48,21 @@ export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void
   element.style.cssText = `${look}${element.style.cssText}`;
   element.contentEditable = 'plaintext-only';
   element.classList.add('cv-layer-editing');
+  if (last) element.textContent = plainText(last.element);
   const stop = new AbortController();
-  edits.set(store, { id, element, before: plainText(element), stop });
+  const { before, place } = last ?? { before: plainText(element), place: placeOf(parts, id, element) };
+  const edit: TextEdit = { id, element, before, stop, place, doc: store.getState().doc };
+  edits.set(store, edit);
   const { signal } = stop;
-  element.addEventListener('blur', commit, { signal });
+  const leave = () => {
+    // Drawing a newer document may take the caret away; `followTextEdit` then gives it back.
+    if (edit.doc === store.getState().doc) commit();
+    else edit.selected = selectedIn(element);
+  };
+  element.addEventListener('blur', leave, { signal });
   const keep = () => keepWords(props().canvasId, { layerId: id, text: plainText(element) });
   element.addEventListener('input', keep, { signal });
+  if (last) keep();
   element.addEventListener(
     'keydown',
     (event) => {
@@ -51,7 +77,60 @@ export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void
     { signal },
   );
   element.focus({ preventScroll: true });
-  selectionOf(element)?.selectAllChildren(element);
+  const words = element.firstChild;
+  if (last && words) {
+    const end = plainText(element).length;
+    const [from, to] = last.selected ?? [end, end];
+    selectionOf(element)?.setBaseAndExtent(words, Math.min(from, end), words, Math.min(to, end));
+  } else selectionOf(element)?.selectAllChildren(element);
+}
+
+/** After a newer document was drawn: somebody else may have moved the text in which the user writes, or drawn it anew. */
+export function followTextEdit(parts: CanvasParts, commit: () => void) {
+  const { store, elements } = parts;
+  const { doc } = store.getState();
+  const edit = edits.get(store);
+  if (!edit || !doc || edit.doc === doc) return;
+  const { id, element, stop } = edit;
+  const root = element.getRootNode();
+  if (elements.layerElement(id) === element && root instanceof ShadowRoot && root.activeElement === element) {
+    edit.doc = doc;
+    return;
+  }
+  const nextId = findLayerInDoc(doc, id) ? id : redrawnText(edit, doc);
+  if (nextId !== undefined && elements.layerElement(nextId)) {
+    stop.abort();
+    beginTextEdit(parts, nextId, commit, edit);
+  } else commit();
+}
+
+/** The one new text of its frame that says what the old one said. */
+function redrawnText({ id, doc: last }: TextEdit, doc: CanvasDocument): string | undefined {
+  const old = last && findLayerInDoc(last, id);
+  const frame = old?.frame && findFrameInDoc(doc, old.frame.id)?.frame;
+  if (!last || !frame || old.layer.kind !== 'text') return undefined;
+  const { content } = old.layer;
+  const alike = (layer: LayerNode): string[] => {
+    if (layer.kind === 'frame') return layer.children.flatMap(alike);
+    return layer.kind === 'text' && layer.content === content && !findLayerInDoc(last, layer.id) ? [layer.id] : [];
+  };
+  const [found, ...others] = frame.children.flatMap(alike);
+  return others.length === 0 ? found : undefined;
+}
+
+function placeOf({ store, elements }: CanvasParts, id: string, element: Element): TextPlace {
+  const { doc } = store.getState();
+  const frame = doc && findLayerInDoc(doc, id)?.frame;
+  const { x, y, width } = elements.measure(element) ?? { x: 0, y: 0, width: 0 };
+  const [pageX, pageY] = [Math.round(x), Math.round(y)];
+  return {
+    targetFrameId: frame?.id ?? null,
+    x: pageX - (frame?.x ?? 0),
+    y: pageY - (frame?.y ?? 0),
+    pageX,
+    pageY,
+    width: Math.max(40, Math.ceil(width)),
+  };
 }
 
 /** What the user made of a text. */
@@ -59,13 +138,15 @@ interface TextChange {
   readonly patch: LayerPatch;
   /** Nothing of the layer would be seen any more. */
   readonly isGone: boolean;
+  /** The same words, for when there is no such layer any more. */
+  readonly newText: Omit<DraftText, 'color'>;
 }
 
 /** Ends the editing, if there is any. Answers the change that the user made. */
 export function endTextEdit({ store, drawing, props }: CanvasParts): TextChange | undefined {
   const edit = edits.get(store);
   if (!edit) return undefined;
-  const { id, element, before, stop } = edit;
+  const { id, element, before, stop, place } = edit;
   edits.delete(store);
   stop.abort();
   releaseWords(props().canvasId);
@@ -79,7 +160,7 @@ export function endTextEdit({ store, drawing, props }: CanvasParts): TextChange 
   const isGone = !text.trim() && !isSeenEmpty(element);
   // Brings back what the layer says by now, and its own element.
   redrawLayer(id, drawing);
-  return text === before ? undefined : { isGone, patch };
+  return text === before ? undefined : { isGone, patch, newText: { ...place, text } };
 }
 
 /** Gives a text other words. Where it would not show their line ends, it does from now on. */
@@ -97,22 +178,34 @@ function isSeenEmpty(element: HTMLElement): boolean {
   return hasGround(getComputedStyle(element));
 }
 
-/** The edited layer is gone from the document. */
-export function isEditedLayerGone({ store }: CanvasParts): boolean {
-  const { doc, editingId } = store.getState();
-  return doc !== undefined && editingId !== undefined && !findLayerInDoc(doc, editingId);
-}
-
 /** What was typed. Unlike `innerText` it doesn't take capitals from the style. */
 export function plainText(element: Element): string {
+  return textIn(element).replace(/\n+$/, '');
+}
+
+function textIn(within: Node): string {
   let text = '';
   const visit = (node: Node) => {
     if (node instanceof Text) text += node.data;
     else if (node instanceof HTMLBRElement) text += '\n';
     else for (const child of node.childNodes) visit(child);
   };
-  visit(element);
-  return text.replaceAll('\r\n', '\n').replace(/\n+$/, '');
+  visit(within);
+  return text.replaceAll('\r\n', '\n');
+}
+
+function selectedIn(element: Element): Selected | undefined {
+  const selection = selectionOf(element);
+  if (!selection?.rangeCount) return undefined;
+  const { startContainer, startOffset, endContainer, endOffset } = selection.getRangeAt(0);
+  if (!element.contains(startContainer) || !element.contains(endContainer)) return undefined;
+  const lengthTo = (node: Node, offset: number) => {
+    const range = document.createRange();
+    range.setStart(element, 0);
+    range.setEnd(node, offset);
+    return textIn(range.cloneContents()).length;
+  };
+  return [lengthTo(startContainer, startOffset), lengthTo(endContainer, endOffset)];
 }
 
 /** The selection of a shadow root is its own in browsers that offer one. */

@@ -11,6 +11,8 @@ export interface UserWrite {
   readonly sets?: string;
   /** What is said when the shell refuses it; otherwise the sentences for reverted edits. */
   readonly refused?: (error: unknown) => string;
+  /** What is done, in place of a notice, when somebody else has taken its layer away. */
+  readonly removed?: () => void;
 }
 
 interface EditQueueOptions {
@@ -146,6 +148,8 @@ export class OptimisticEditQueue {
   #drop(write: UserWrite, notice: string): void {
     this.#remove(write);
     this.#report();
-    if (!this.#disposed) this.#options.onNotice(notice);
+    if (this.#disposed) return;
+    if (notice === REMOVED && write.removed) write.removed();
+    else this.#options.onNotice(notice);
   }
 }

@@ -1,0 +1,78 @@
+import { box, shape, text } from '@varnok/canvas-core/testing/documents';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { drawnLayer, pointer, stage } from '../testing/pointer';
+import { showCanvas } from '../testing/show-canvas';
+
+beforeEach(() => page.viewport(1000, 700));
+
+const placed = (x: number, y: number, width: number, height: number) => ({
+  position: 'absolute',
+  x,
+  y,
+  width: `${width}px`,
+  height: `${height}px`,
+});
+
+/** A group with a shape, another group and a thin line in it. */
+const logo = (style = {}) =>
+  box(
+    'logo',
+    [
+      shape('sun', { style: placed(0, 0, 40, 40) }),
+      box('name', [text('word', { style: { ...placed(10, 20, 80, 20), margin: '0' } })], {
+        style: placed(60, 20, 100, 60),
+      }),
+      shape('rule', { style: placed(0, 78, 160, 2) }),
+    ],
+    { style: { ...placed(20, 20, 160, 80), ...style } },
+  );
+
+function dragCorner() {
+  const { left, top } = stage().getBoundingClientRect();
+  const { right, bottom, width, height } = drawnLayer('logo').getBoundingClientRect();
+  const [x, y] = [right - left, bottom - top];
+  pointer('down', x, y);
+  pointer('move', x - 5, y - 5);
+  pointer('move', x - width / 2, y - height / 2);
+  const seen = drawnLayer('sun').getBoundingClientRect().width;
+  pointer('up', x - width / 2, y - height / 2);
+  return seen / (width / 2);
+}
+
+async function typeSize() {
+  for (const [label, value] of Object.entries({ W: '80', H: '40' })) {
+    await page.getByRole('textbox', { name: label, exact: true }).fill(value);
+    await userEvent.keyboard('{Enter}');
+  }
+}
+
+const half = {
+  logo: { width: '80px', height: '40px' },
+  sun: { x: 0, y: 0, width: '20px', height: '20px' },
+  name: { x: 30, y: 10, width: '50px', height: '30px' },
+  word: { x: 5, y: 10, width: '40px', height: '10px' },
+  rule: { x: 0, y: 39, width: '80px', height: '2px' },
+};
+
+test('what lies in a group scales with it while its corner is dragged, and is one step to undo', async () => {
+  const { layer } = await showCanvas([logo()], [], ['logo']);
+  expect(dragCorner()).toBeCloseTo(40 / 160, 1);
+  for (const [id, style] of Object.entries(half)) await vi.waitFor(() => expect(layer(id)?.style).toMatchObject(style));
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await vi.waitFor(() => expect(layer('logo')?.style).toMatchObject({ width: '160px' }));
+  expect(layer('word')?.style).toMatchObject({ x: 10, width: '80px' });
+});
+
+test('what lies in a group, though that is turned, scales with a typed size', async () => {
+  const { layer } = await showCanvas([logo({ transform: 'rotate(180deg)' })], [], ['logo']);
+  await typeSize();
+  for (const [id, style] of Object.entries(half)) await vi.waitFor(() => expect(layer(id)?.style).toMatchObject(style));
+});
+
+test('a card keeps what lies on it as it is', async () => {
+  const { layer } = await showCanvas([logo({ fill: '#c8412b' })], [], ['logo']);
+  dragCorner();
+  await vi.waitFor(() => expect(layer('logo')?.style).toMatchObject({ width: '80px' }));
+  expect(layer('sun')?.style).toEqual(placed(0, 0, 40, 40));
+});
