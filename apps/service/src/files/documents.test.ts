@@ -49,18 +49,44 @@ test('clauses of a Word document have the numbers that are seen, also those that
   );
 });
 
-test('what stands around the words of a Word document is told once, what was moved away not at all', () => {
+test('what stands around the words of a Word document is told once', () => {
   const box =
     '<mc:AlternateContent><mc:Choice><w:t>Box</w:t></mc:Choice><mc:Fallback><w:t>Box</w:t></mc:Fallback></mc:AlternateContent>';
   const remarked = `<w:p><w:commentRangeStart w:id="3"/><w:t>900 a month</w:t><w:commentRangeEnd w:id="3"/><w:t>, pre</w:t><w:noBreakHyphen/><w:t>paid </w:t><w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox></w:p>`;
-  const body = `<w:p>${box}</w:p><w:p><w:moveFrom><w:r><w:t>Away</w:t></w:r></w:moveFrom></w:p>${remarked}`;
+  const body = `<w:p>${box}</w:p>${remarked}`;
   const comment = `<w:comment w:id="3" w:author="Ada">${p('Too dear')}</w:comment>`;
   const parts = { header1: p('Quay & Co.'.replace('&', '&amp;')), header2: p('Quay &amp; Co.'), comments: comment };
   const document = word(body, parts, 'word/document2.xml');
   expect(isDocument(Buffer.from(document), 'docx')).toBe(true);
   expect(wordText(document).text).toBe(
-    'Box\n\n900 a month, pre-paid ☒\n\nHeader:\nQuay & Co.\n\nComments:\nAda on “900 a month”: Too dear',
+    'Box\n900 a month, pre-paid ☒\n\nHeader:\nQuay & Co.\n\nComments:\nAda on “900 a month”: Too dear',
   );
+});
+
+test('tracked changes of a Word document are told with their authors, beside the words as they are now', () => {
+  const run = (text: string, element = 't') => `<w:r><w:${element} xml:space="preserve">${text}</w:${element}></w:r>`;
+  const gone = (text: string) => `<w:del w:author="Ada">${run(text, 'delText')}</w:del>`;
+  const cell = (text: string, settings = '') => `<w:tc><w:tcPr>${settings}</w:tcPr>${p(text)}</w:tc>`;
+  const paragraphs = [
+    `${run('Rent ')}${gone('9')}${gone('00')}<w:ins w:author="Bo">${run('800')}${gone('.50')}</w:ins>${run(' a month')}`,
+    `<w:pPr>${listed(0)}<w:rPr><w:del w:author="Ada"/></w:rPr></w:pPr>${gone('No pets')}`,
+    `<w:moveFrom>${run('Keys')}</w:moveFrom>`,
+    `<w:moveTo>${run('Keys')}</w:moveTo>${run(' are handed over')}`,
+  ];
+  const rows = [
+    `<w:tr><w:trPr><w:del w:author="Ada"/></w:trPr>${cell('Lift')}${cell('240')}</w:tr>`,
+    `<w:tr>${cell('Water')}${cell('300', '<w:cellIns w:author="Bo"/>')}</w:tr>`,
+  ];
+  const body = `${paragraphs.map((each) => `<w:p>${each}</w:p>`).join('')}<w:tbl>${rows.join('')}</w:tbl>${p('End')}`;
+  expect(wordText(word(body)).text.split('\n')).toEqual([
+    'Rent [deleted by Ada: 900][inserted by Bo: 800][deleted by Ada: .50] a month',
+    '[deleted by Ada: No pets]',
+    '[moved away: Keys]',
+    '[moved here: Keys] are handed over',
+    '[deleted by Ada: Lift] | [deleted by Ada: 240] |',
+    'Water | [inserted by Bo: 300] |',
+    'End',
+  ]);
 });
 
 test('crossed-out words of a Word document are marked, and ticked boxes told from empty ones', () => {
