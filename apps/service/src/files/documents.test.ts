@@ -165,8 +165,28 @@ test('a workbook is read by its cells, however far apart, with formulas that nob
     .replace(/Z9"/g, 'Z4000000000"')
     .replace('r="9"', 'r="4000000000"');
   expect(sheetText(zipSync({ ...parts, [name]: strToU8(far) })).text).toBe(
-    `[Sheet “Costs”]\n"Rent, “cold”",900\nTotal,=SUM(B1:B1)\n${','.repeat(25)}Far\n\nComments:\nB1, Ada: Too dear`,
+    `[Sheet “Costs”]\n"Rent, “cold”",900\nTotal,=SUM(B1:B1)\n(A4000000000) ${','.repeat(25)}Far\n\nComments:\nB1, Ada: Too dear`,
   );
+});
+
+test('formulas of a workbook stand behind their values, and one that fills many cells is told once', () => {
+  const row = (at: number) => [`Item ${at}`, at, { t: 'n', v: at * 2, f: `B${at}*$B$1&"B${at > 3 ? 3 : at}"` }];
+  const sheet = utils.aoa_to_sheet([
+    ['Factor', 2],
+    ...[2, 3, 4, 5].map(row),
+    [],
+    ['Sum', { t: 'n', v: 14, f: 'SUM(B2:B4)' }, { t: 'n', v: 28, f: 'SUM(C2:C4)' }],
+  ]);
+  const book = { SheetNames: ['A'], Sheets: { A: sheet } };
+  expect(sheetText(new Uint8Array(write(book, { type: 'array', bookType: 'xlsx' }))).text.split('\n')).toEqual([
+    '[Sheet “A”]',
+    'Factor,2',
+    'Item 2,2,"4 (C2: =B2*$B$1&""B2"")"',
+    'Item 3,3,"6 (C3:C5: =B3*$B$1&""B3"")"',
+    'Item 4,4,8',
+    'Item 5,5,10',
+    '(A7) Sum,14 (B7: =SUM(B2:B4)),28 (C7: as B7)',
+  ]);
 });
 
 test('crossed-out cells of a workbook are marked, and crossed-out words within one', () => {
