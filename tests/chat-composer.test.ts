@@ -216,7 +216,9 @@ test('files that can’t be taken say why, and leave the others alone', async ()
   await drop([{ name: 'text.PDF', size: 10 }]);
   await expect
     .poll(alert)
-    .toBe('text.PDF can’t be attached. Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.');
+    .toBe(
+      'text.PDF can’t be attached. Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX, PPTX, MD, CSV or TXT document.',
+    );
   // Then the next one has no place to go to either.
   service.refuse('POST /api/chat/images', 410, { error: 'This temporary chat has ended.' });
   await drop([{ name: 'late.png' }, { name: 'later.png' }]);

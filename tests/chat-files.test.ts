@@ -57,7 +57,7 @@ const addressOf = (chat: string, { id, kind }: FileReference, sub = '') =>
 
 const wrongKind = (name: string) => ({
   status: 415,
-  error: `${name} can’t be attached. Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.`,
+  error: `${name} can’t be attached. Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX, PPTX, MD, CSV or TXT document.`,
 });
 test.each<[string, Uint8Array, Record<string, string>, object]>([
   ['a text as a picture', Buffer.from('Hello'), {}, wrongKind('A photo.png')],
@@ -81,6 +81,25 @@ test.each<[string, Uint8Array, Record<string, string>, object]>([
 ])('an upload of %s', async (_, content, headers, expected) => {
   await start();
   expect(await upload(content, headers)).toMatchObject(expected);
+});
+
+test.each<[string, BufferEncoding]>([
+  ['Käse.md', 'utf8'],
+  ['Käse.csv', 'latin1'],
+  ['Käse.txt', 'utf16le'],
+])('the text %s in %s is read and shown as it was written', async (name, encoding) => {
+  await start();
+  const mark = encoding === 'utf16le' ? '\ufeff' : '';
+  const bytes = Buffer.from(`${mark}Käse,4.50`, encoding);
+  const { id, kind } = await upload(bytes, { ...named(name), 'x-file-name': encodeURIComponent(name) });
+  model.answers.push(say('Cheese'), say('Cheese'));
+  const chat = await create();
+  await send(chat, message('What is it?', { attachments: [id] }));
+  await expect.poll(() => lastOf(chat)).toMatchObject({ state: 'completed' });
+  expect(JSON.stringify(model.requests[0]?.messages.at(-1)?.content)).toContain(`“${name}”:\\n<document>\\nKäse,4.50`);
+  const shown = await service.ask(`GET ${addressOf(chat, { id, kind: 'attachment' }, '/content')}`);
+  const [, charset] = shown.headers.get('content-type')?.split('charset=') ?? [];
+  expect([kind, new TextDecoder(charset).decode(await shown.arrayBuffer())]).toEqual([name.slice(5), 'Käse,4.50']);
 });
 
 test('pictures come as pictures and documents as text, what is too long by a tool', async () => {

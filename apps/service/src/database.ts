@@ -14,6 +14,8 @@ export interface Database {
   run(sql: string, ...values: Value[]): number;
   /** All of the step or, when it throws, nothing. Steps within steps belong to the outermost one. */
   together<T>(step: () => T): T;
+  /** The same for a step that deletes for good: no file of the database holds the words any more. */
+  erase<T>(step: () => T): T;
   close(): void;
 }
 
@@ -121,6 +123,12 @@ const VERSIONS = [
   `,
 ];
 
+/**
+ * Files of older versions kept the words of deleted chats in their free space, until they are written anew. This
+ * form, "incremental", which SQLite only gives to files that are new or written anew, tells that it was done.
+ */
+const WRITTEN_ANEW = 2;
+
 class NoTables extends Error {
   override message = 'The database is empty, though it was in use.';
 }
@@ -144,7 +152,10 @@ export function openDatabase(file: string, mayBeNew = true): Database {
 }
 
 function prepareDatabase(database: Libsql.Database, mayBeNew: boolean): Database {
-  database.exec('pragma journal_mode = wal; pragma synchronous = full; pragma foreign_keys = on;');
+  database.exec(`
+    pragma auto_vacuum = ${WRITTEN_ANEW}; pragma secure_delete = on;
+    pragma journal_mode = wal; pragma synchronous = full; pragma foreign_keys = on;
+  `);
   const statements = new Map<string, Libsql.Statement>();
   const prepare = (sql: string) => {
     const known = statements.get(sql) ?? database.prepare(sql);
@@ -176,6 +187,25 @@ function prepareDatabase(database: Libsql.Database, mayBeNew: boolean): Database
     together(() => database.exec(`${step}; pragma user_version = ${index + 1};`));
   }
 
+  /** What was written or deleted is still in the log until it is emptied. */
+  const emptyLog = () => {
+    try {
+      database.exec('pragma wal_checkpoint(truncate)');
+    } catch {
+      // Then with the next deletion, or at the end.
+    }
+  };
+  const [{ auto_vacuum: form } = { auto_vacuum: 0 }] = all<{ auto_vacuum: number }>('pragma auto_vacuum', []);
+  if (form !== WRITTEN_ANEW) {
+    try {
+      database.exec('vacuum');
+    } catch (error) {
+      // A full disk has no room for it, and what is damaged can still be read in part. The next start tries again.
+      console.error(error);
+    }
+    emptyLog();
+  }
+
   const run = (sql: string, values: Value[]) => prepare(sql).run(values).changes;
   return {
     all: (sql, ...values) => all(sql, values),
@@ -190,14 +220,15 @@ function prepareDatabase(database: Libsql.Database, mayBeNew: boolean): Database
     },
     run: (sql, ...values) => run(sql, values),
     together,
+    erase(step) {
+      const result = together(step);
+      emptyLog();
+      return result;
+    },
     close() {
       statements.clear();
-      try {
-        // The library leaves its log behind: who copies only the database would miss the newest chats.
-        database.exec('pragma wal_checkpoint(truncate)');
-      } catch {
-        // Then they stay there.
-      }
+      // The library leaves its log behind: who copies only the database would miss the newest chats.
+      emptyLog();
       database.close();
     },
   };

@@ -72,7 +72,7 @@ export interface ChatComposerProps {
   preview: (upload: ChatUpload, control?: HTMLElement) => void;
 }
 
-const ACCEPTED = 'image/png,image/jpeg,image/webp,.pdf,.docx,.xlsx,.pptx';
+const ACCEPTED = 'image/png,image/jpeg,image/webp,.pdf,.docx,.xlsx,.pptx,.md,.csv,.txt';
 const ROWS = {
   stackedUpTo: 540,
   movesFrame: true,

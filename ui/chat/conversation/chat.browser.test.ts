@@ -328,6 +328,30 @@ test.each([
   stop();
 });
 
+test('a question about a file stays while one looks at its versions, unless one of them has its own', async () => {
+  add('menu');
+  await open('menu');
+  const versions = ['old', 'between', 'new'].map(version);
+  const show = (id: string) => chat.files.selectFileContext(version(id).reference);
+  show('old');
+  write('About the first');
+  show('new');
+  expect(typed()).toBe('');
+  const { file } = chat.store.getState();
+  const record = { id: 'new', name: 'menu.md', mime: '', kind: 'md', history: versions };
+  chat.store.setState({ file: file && { ...file, record } });
+  write('Half a question');
+  show('between');
+  expect(typed()).toBe('Half a question');
+  show('old');
+  expect(typed()).toBe('About the first');
+  show('between');
+  expect(typed()).toBe('Half a question');
+  chat = new Chat('ada');
+  await open('menu');
+  expect([typed(), chat.store.getState().file?.reference.id]).toEqual(['Half a question', 'between']);
+});
+
 test.each([
   ['was deleted elsewhere', 404],
   ['is damaged', 422],

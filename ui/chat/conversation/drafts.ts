@@ -168,7 +168,7 @@ export function withDraft(record: DraftRecord, draft: ChatDraft, context: FileRe
   };
 }
 
-/** The record after the open file got another version: what is written about it goes along. */
+/** The record after another version of the open file took its place: what is written about it goes along. */
 export function withNextVersion(record: DraftRecord, from: FileReference, to: FileReference): DraftRecord {
   const { [fileContextKey(from)]: draft = emptyDraft, ...others } = record.fileDrafts;
   return { ...record, fileDrafts: { ...others, [fileContextKey(to)]: draft }, activeFile: to };
@@ -201,7 +201,7 @@ export function withoutPending(record: DraftRecord, key: string): DraftRecord {
   return { ...given(record), fileDrafts: Object.fromEntries(files) };
 }
 
-const hasContent = ({ text, parts, attachments, send }: ChatDraft) =>
+export const hasContent = ({ text, parts, attachments, send }: ChatDraft) =>
   send !== null || attachments.length > 0 || text.trim() !== '' || parts.some(({ type }) => type !== 'text');
 
 /** The draft about an attached file begins with that file in it, which alone is nothing yet. */

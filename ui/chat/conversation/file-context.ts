@@ -1,6 +1,6 @@
 import type { ChatUpload, FileReference } from '@varnok/desktop/shared/service-records';
 import type { Chat } from './chat';
-import { draftOf, fileContextKey } from './drafts';
+import { draftOf, fileContextKey, hasContent, withNextVersion } from './drafts';
 import { createUploads, withUploads } from './uploads';
 
 /** Files of the conversation: sent with messages, and open beside them. */
@@ -36,12 +36,28 @@ export function createFiles(chat: Chat): ChatFiles {
     drafts.storeDraft();
   };
 
+  /** Whether what is being written goes along to this version; one that was written about before has its own words. */
+  const takeDraftAlong = (reference: FileReference): boolean => {
+    const { id, composer, dictating } = store.getState();
+    if (!composer.context || dictating || hasContent(draftOf(drafts.readRecord(id), reference))) return false;
+    const from = composer.context;
+    drafts.storeDraft();
+    drafts.changeRecord(id, (record) => withNextVersion(record, from, reference));
+    store.setState({ composer: { ...composer, context: reference } });
+    return true;
+  };
+
   const selectFileContext = (reference: FileReference) => {
     const { id, composer, file } = store.getState();
     const wantsDock = file?.wantsDock ?? false;
-    if (fileContextKey(reference) !== fileContextKey(composer.context)) loadFileDraft(reference);
-    drafts.changeRecord(id, (record) => ({ ...record, activeFile: reference, isDocked: wantsDock, isAsked: false }));
-    store.setState({ file: { reference, wantsDock } });
+    const record = file?.record?.history?.some((version) => version.reference.id === reference.id)
+      ? file.record
+      : undefined;
+    const isOther = fileContextKey(reference) !== fileContextKey(composer.context);
+    if (isOther && !(record && takeDraftAlong(reference))) loadFileDraft(reference);
+    drafts.changeRecord(id, (before) => ({ ...before, activeFile: reference, isDocked: wantsDock, isAsked: false }));
+    // The next choice may come before this version is read.
+    store.setState({ file: { reference, wantsDock, ...(record && { record }) } });
   };
 
   const dockFile = (wantsDock: boolean) => {

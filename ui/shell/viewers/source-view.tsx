@@ -95,7 +95,8 @@ function useText(url: string): { text?: string; error?: string } {
     const load = async () => {
       const answer = await fetch(url, { cache: 'no-store', signal });
       if (!answer.ok) throw new Error('The source could not be loaded.');
-      return answer.text();
+      const [, encoding] = /charset=([\w-]+)/.exec(answer.headers.get('content-type') ?? '') ?? [];
+      return new TextDecoder(encoding).decode(await answer.arrayBuffer());
     };
     load().then(
       (text) => signal.aborted || setState({ url, text }),

@@ -234,7 +234,7 @@ export interface ChatVideoStatus {
 }
 
 /** Besides pictures; also the endings of their names. */
-export const documentKinds = ['pdf', 'docx', 'xlsx', 'pptx'] as const;
+export const documentKinds = ['pdf', 'docx', 'xlsx', 'pptx', 'md', 'csv', 'txt'] as const;
 export type DocumentKind = (typeof documentKinds)[number];
 export interface ChatUpload {
   id: string;

@@ -64,7 +64,6 @@ export function fileRoutes(files: FileRecords, conversions: Conversions): Signed
 
 /** The page trusts its own origin, from which these are served: markup must never be taken for a page there. */
 function safeType({ mime }: FileRow): string {
-  return /^text\/|xml|json|javascript|yaml/i.test(mime) && !mime.includes('officedocument')
-    ? 'text/plain; charset=utf-8'
-    : mime;
+  if (!/^text\/|xml|json|javascript|yaml/i.test(mime) || mime.includes('officedocument')) return mime;
+  return `text/plain; ${/charset=[\w-]+$/.exec(mime)?.[0] ?? 'charset=utf-8'}`;
 }

@@ -1,5 +1,6 @@
 import { parentPort } from 'node:worker_threads';
 import type { DocumentText, ReaderAnswer, ReaderTask } from '@varnok/common/document-reader';
+import { decodeText } from '@varnok/common/text-encoding';
 import { articleText } from './article-text';
 import { isLocked } from './file-types';
 import { pdfText } from './pdf-text';
@@ -12,12 +13,17 @@ import { wordText } from './word-text';
  * must go on. Each message is a `ReaderTask`, and gets one `ReaderAnswer`.
  */
 
+const plainText = (bytes: Uint8Array): DocumentText => ({ text: decodeText(Buffer.from(bytes)) ?? '' });
+
 const READERS: Record<ReaderTask['kind'], (bytes: Uint8Array) => DocumentText | Promise<DocumentText>> = {
   pdf: pdfText,
   docx: wordText,
   pptx: slidesText,
   xlsx: sheetText,
   html: articleText,
+  md: plainText,
+  csv: plainText,
+  txt: plainText,
 };
 
 parentPort?.on('message', ({ kind, bytes }: ReaderTask) => {

@@ -23,7 +23,7 @@ export function createDocumentTexts(stored: StoredFiles, reader: DocumentReader)
     const known = reading.get(id);
     if (known) return known;
     const task = reader.read(kind as DocumentKind, content).then(async (told) => {
-      await stored.write(id, told.text, 'reading');
+      await stored.write(id, told.text, 'telling');
       return told;
     });
     reading.set(id, task);
@@ -46,7 +46,7 @@ export function createDocumentTexts(stored: StoredFiles, reader: DocumentReader)
       if (file.reference === 'file') return { text: await readFile(stored.path(file.id), 'utf8') };
       const kept = reading.has(file.id)
         ? undefined
-        : await readFile(stored.path(file.id, 'reading'), 'utf8').catch(() => undefined);
+        : await readFile(stored.path(file.id, 'telling'), 'utf8').catch(() => undefined);
       if (kept !== undefined) return tellDocument(Promise.resolve({ text: kept }));
       return tellDocument(readFile(stored.path(file.id)).then((content) => read(file, content)));
     },

@@ -49,18 +49,44 @@ test('clauses of a Word document have the numbers that are seen, also those that
   );
 });
 
-test('what stands around the words of a Word document is told once, what was moved away not at all', () => {
+test('what stands around the words of a Word document is told once', () => {
   const box =
     '<mc:AlternateContent><mc:Choice><w:t>Box</w:t></mc:Choice><mc:Fallback><w:t>Box</w:t></mc:Fallback></mc:AlternateContent>';
   const remarked = `<w:p><w:commentRangeStart w:id="3"/><w:t>900 a month</w:t><w:commentRangeEnd w:id="3"/><w:t>, pre</w:t><w:noBreakHyphen/><w:t>paid </w:t><w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox></w:p>`;
-  const body = `<w:p>${box}</w:p><w:p><w:moveFrom><w:r><w:t>Away</w:t></w:r></w:moveFrom></w:p>${remarked}`;
+  const body = `<w:p>${box}</w:p>${remarked}`;
   const comment = `<w:comment w:id="3" w:author="Ada">${p('Too dear')}</w:comment>`;
   const parts = { header1: p('Quay & Co.'.replace('&', '&amp;')), header2: p('Quay &amp; Co.'), comments: comment };
   const document = word(body, parts, 'word/document2.xml');
   expect(isDocument(Buffer.from(document), 'docx')).toBe(true);
   expect(wordText(document).text).toBe(
-    'Box\n\n900 a month, pre-paid ☒\n\nHeader:\nQuay & Co.\n\nComments:\nAda on “900 a month”: Too dear',
+    'Box\n900 a month, pre-paid ☒\n\nHeader:\nQuay & Co.\n\nComments:\nAda on “900 a month”: Too dear',
   );
+});
+
+test('tracked changes of a Word document are told with their authors, beside the words as they are now', () => {
+  const run = (text: string, element = 't') => `<w:r><w:${element} xml:space="preserve">${text}</w:${element}></w:r>`;
+  const gone = (text: string) => `<w:del w:author="Ada">${run(text, 'delText')}</w:del>`;
+  const cell = (text: string, settings = '') => `<w:tc><w:tcPr>${settings}</w:tcPr>${p(text)}</w:tc>`;
+  const paragraphs = [
+    `${run('Rent ')}${gone('9')}${gone('00')}<w:ins w:author="Bo">${run('800')}${gone('.50')}</w:ins>${run(' a month')}`,
+    `<w:pPr>${listed(0)}<w:rPr><w:del w:author="Ada"/></w:rPr></w:pPr>${gone('No pets')}`,
+    `<w:moveFrom>${run('Keys')}</w:moveFrom>`,
+    `<w:moveTo>${run('Keys')}</w:moveTo>${run(' are handed over')}`,
+  ];
+  const rows = [
+    `<w:tr><w:trPr><w:del w:author="Ada"/></w:trPr>${cell('Lift')}${cell('240')}</w:tr>`,
+    `<w:tr>${cell('Water')}${cell('300', '<w:cellIns w:author="Bo"/>')}</w:tr>`,
+  ];
+  const body = `${paragraphs.map((each) => `<w:p>${each}</w:p>`).join('')}<w:tbl>${rows.join('')}</w:tbl>${p('End')}`;
+  expect(wordText(word(body)).text.split('\n')).toEqual([
+    'Rent [deleted by Ada: 900][inserted by Bo: 800][deleted by Ada: .50] a month',
+    '[deleted by Ada: No pets]',
+    '[moved away: Keys]',
+    '[moved here: Keys] are handed over',
+    '[deleted by Ada: Lift] | [deleted by Ada: 240] |',
+    'Water | [inserted by Bo: 300] |',
+    'End',
+  ]);
 });
 
 test('crossed-out words of a Word document are marked, and ticked boxes told from empty ones', () => {
@@ -139,8 +165,28 @@ test('a workbook is read by its cells, however far apart, with formulas that nob
     .replace(/Z9"/g, 'Z4000000000"')
     .replace('r="9"', 'r="4000000000"');
   expect(sheetText(zipSync({ ...parts, [name]: strToU8(far) })).text).toBe(
-    `[Sheet “Costs”]\n"Rent, “cold”",900\nTotal,=SUM(B1:B1)\n${','.repeat(25)}Far\n\nComments:\nB1, Ada: Too dear`,
+    `[Sheet “Costs”]\n"Rent, “cold”",900\nTotal,=SUM(B1:B1)\n(A4000000000) ${','.repeat(25)}Far\n\nComments:\nB1, Ada: Too dear`,
   );
+});
+
+test('formulas of a workbook stand behind their values, and one that fills many cells is told once', () => {
+  const row = (at: number) => [`Item ${at}`, at, { t: 'n', v: at * 2, f: `B${at}*$B$1&"B${at > 3 ? 3 : at}"` }];
+  const sheet = utils.aoa_to_sheet([
+    ['Factor', 2],
+    ...[2, 3, 4, 5].map(row),
+    [],
+    ['Sum', { t: 'n', v: 14, f: 'SUM(B2:B4)' }, { t: 'n', v: 28, f: 'SUM(C2:C4)' }],
+  ]);
+  const book = { SheetNames: ['A'], Sheets: { A: sheet } };
+  expect(sheetText(new Uint8Array(write(book, { type: 'array', bookType: 'xlsx' }))).text.split('\n')).toEqual([
+    '[Sheet “A”]',
+    'Factor,2',
+    'Item 2,2,"4 (C2: =B2*$B$1&""B2"")"',
+    'Item 3,3,"6 (C3:C5: =B3*$B$1&""B3"")"',
+    'Item 4,4,8',
+    'Item 5,5,10',
+    '(A7) Sum,14 (B7: =SUM(B2:B4)),28 (C7: as B7)',
+  ]);
 });
 
 test('crossed-out cells of a workbook are marked, and crossed-out words within one', () => {

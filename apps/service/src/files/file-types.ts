@@ -1,3 +1,4 @@
+import { encodingOf } from '@varnok/common/text-encoding';
 import { unpackWithin } from '@varnok/desktop/shared/bounded-archive';
 import type { DocumentKind } from '@varnok/desktop/shared/service-records';
 
@@ -16,12 +17,21 @@ export function pictureType(content: Uint8Array): string | undefined {
   return PICTURES.find(({ bytes }) => bytes.every((byte, index) => byte === null || content[index] === byte))?.type;
 }
 
-export const DOCUMENT_TYPES: Record<DocumentKind, string> = {
+const DOCUMENT_TYPES: Record<DocumentKind, string> = {
   pdf: 'application/pdf',
   docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
   xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
   pptx: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
+  md: 'text/markdown',
+  csv: 'text/csv',
+  txt: 'text/plain',
 };
+
+/** Media type of a document; a text's names its encoding, by which it is shown. */
+export function documentType(content: Buffer, kind: DocumentKind): string {
+  const type = DOCUMENT_TYPES[kind];
+  return type.startsWith('text/') ? `${type}; charset=${encodingOf(content)}` : type;
+}
 
 /** Each kind of office document says so in the list of its parts, else by the folder of its main one. */
 const OFFICE_KINDS = {
@@ -37,6 +47,7 @@ const MOST_PARTS = 5 * 1024 * 1024;
 export function isDocument(content: Buffer, kind: DocumentKind): boolean {
   // Some programs put a few lines before the header.
   if (kind === 'pdf') return content.subarray(0, 1024).includes('%PDF-');
+  if (kind === 'md' || kind === 'csv' || kind === 'txt') return encodingOf(content) !== undefined;
   const { part, folder } = OFFICE_KINDS[kind];
   let inFolder = false;
   try {

@@ -4,8 +4,19 @@ import type { ParagraphSigns } from './word-numbering';
 
 export const PICTURES_LEFT_OUT = { warning: 'Its pictures are left out, only the text is read.' };
 
-/** Said twice, or no longer said: the same box for older programs, a sentence where it stood before, old formats. */
-const PASSED_OVER = new Set(['Fallback', 'moveFrom', 'pPrChange', 'rPrChange']);
+/** Said twice, or no longer said: the same box for older programs, old formats. */
+const PASSED_OVER = new Set(['Fallback', 'pPrChange', 'rPrChange']);
+
+/** What a tracked change did with the words, table row or cell that it is about. */
+const CHANGES = new Map([
+  ['ins', 'inserted'],
+  ['del', 'deleted'],
+  ['moveFrom', 'moved away'],
+  ['moveTo', 'moved here'],
+  ['cellIns', 'inserted'],
+  ['cellDel', 'deleted'],
+]);
+const GONE = /^(deleted|moved away)/;
 
 /** A paragraph that is open; a text box may hold further ones in the middle of its words. */
 interface Paragraph {
@@ -47,11 +58,17 @@ export function wordsOf(
   /** Whether the words that are read are crossed out, and whether those before them were. */
   let isStruck = false;
   let wasStruck = false;
-  /** Rows and cells that are open. */
+  /** The tracked change that holds for each open element which may have one; the innermost counts. */
+  const changes: string[] = [];
+  /** The change whose words are being told. */
+  let toldChange = '';
+  /** Cells that are open. */
   let cells = 0;
   let passing = 0;
   /** Within the settings of a paragraph. */
   let isSettling = false;
+  /** Within those of a table's row or cell, whose changes are about all that is in it. */
+  let isSettlingTable = false;
   const gather = (text: string) => {
     for (const id of commented) {
       const subject = (subjects.get(id) ?? '') + text;
@@ -64,13 +81,22 @@ export function wordsOf(
     if (value !== wasStruck) out.push(STRUCK);
     wasStruck = value;
   };
+  const markChange = (change: string) => {
+    if (change === toldChange) return;
+    markStruck(false);
+    if (toldChange) out.push(']');
+    if (change) out.push(`[${change}: `);
+    toldChange = change;
+  };
   const say = (text: string) => {
     const paragraph = paragraphs.at(-1);
     if (paragraph?.sign) out.push(paragraph.sign);
     if (paragraph) paragraph.sign = '';
+    const change = changes.at(-1) ?? '';
+    markChange(change);
     markStruck(isStruck);
     out.push(text);
-    gather(text);
+    if (!GONE.test(change)) gather(text);
   };
   parseMarkup(xml, (parser) => {
     parser.on('opentag', ({ name: full, attributes }) => {
@@ -80,9 +106,17 @@ export function wordsOf(
       if (paragraph && passing === 0 && isSettling && (name === 'del' || name === 'moveFrom')) paragraph.isGone = true;
       if (PASSED_OVER.has(name)) passing++;
       if (passing > 0) return;
+      const change = CHANGES.get(name);
+      if (change) {
+        const author = attributes['w:author'];
+        const told = author ? `${change} by ${author}` : change;
+        if (isSettlingTable) changes[changes.length - 1] = told;
+        else changes.push(told);
+      } else if (name === 'tr' || name === 'tc') changes.push(changes.at(-1) ?? '');
+      else if (name === 'trPr' || name === 'tcPr') isSettlingTable = true;
       if (name === 'p') paragraphs.push({ sign: '' });
       else if (name === 'pPr') isSettling = true;
-      else if (name === 't') isText = true;
+      else if (name === 't' || name === 'delText') isText = true;
       else if (name === 'tab' && !isSettling) say('\t');
       else if (name === 'br' || name === 'cr') out.push('\n');
       else if (name === 'noBreakHyphen') say('-');
@@ -95,7 +129,7 @@ export function wordsOf(
         isStruck ||= !isOff(attributes['w:val'] ?? attributes.val);
       else if (name === 'chart' || name === 'relIds') {
         const words = drawn(String(attributes['r:id'] ?? attributes['r:dm']));
-        if (words) out.push(`\n${words}\n`);
+        if (words) say(`\n${words}\n`);
       } else if (name === 'tc') cells++;
       else if (name === 'commentRangeStart') commented.add(String(attributes['w:id']));
       else if (name === 'commentRangeEnd') commented.delete(String(attributes['w:id']));
@@ -117,7 +151,9 @@ export function wordsOf(
       if (PASSED_OVER.has(name)) passing--;
       if (passing > 0) return;
       const paragraph = paragraphs.at(-1);
-      if (name === 't') isText = false;
+      if (name === 'trPr' || name === 'tcPr') isSettlingTable = false;
+      else if (name === 'tr' || name === 'tc' || (CHANGES.has(name) && !isSettlingTable)) changes.pop();
+      if (name === 't' || name === 'delText') isText = false;
       else if (name === 'checkBox') {
         say(isTicked ? '☒' : '☐');
         isTicked = undefined;
@@ -126,6 +162,7 @@ export function wordsOf(
         if (paragraph && !paragraph.isGone) paragraph.sign = signOf(paragraph);
       } else if (name === 'p') {
         markStruck(false);
+        markChange('');
         paragraphs.pop();
         gather(' ');
         // Inside a table the row is the line.

@@ -5,11 +5,12 @@ import { inGroups } from '@varnok/common/in-groups';
 
 /**
  * What is made out of a file: a smaller picture, a document's contents or pages, the last frames of a clip.
- * "text", "words" and "contents" are what older readers made of documents: they left so much out that
+ * "text", "words", "contents" and "reading" are what older readers made of documents: they left so much out that
  * those are read again.
  */
 const FORMS = [
   'small',
+  'telling',
   'reading',
   'contents',
   'words',

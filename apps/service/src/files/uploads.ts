@@ -1,5 +1,5 @@
 import type { IncomingHttpHeaders } from 'node:http';
-import type { ChatUpload, DocumentKind } from '@varnok/desktop/shared/service-records';
+import { type ChatUpload, documentKinds } from '@varnok/desktop/shared/service-records';
 import { oneOf } from '@varnok/desktop/shared/values';
 import type { Database } from '../database';
 import { json, Refusal, type SignedInRoutes } from '../http/answer';
@@ -7,7 +7,7 @@ import { readBytes } from '../http/request-body';
 import type { Endings } from '../products/endings';
 import type { DocumentTexts } from './document-text';
 import type { FileRecords, FileRow } from './file-records';
-import { DOCUMENT_TYPES, isDocument, isLocked, pictureType } from './file-types';
+import { documentType, isDocument, isLocked, pictureType } from './file-types';
 import { openPicture } from './open-picture';
 import { scaleDown } from './small-picture';
 
@@ -15,7 +15,10 @@ const PICTURE_LIMIT = 5 * 1024 * 1024;
 const DOCUMENT_LIMIT = 10 * 1024 * 1024;
 const LONGEST_NAME = 255;
 const wrongKind = (name: string) =>
-  new Refusal(415, `${name} can’t be attached. Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.`);
+  new Refusal(
+    415,
+    `${name} can’t be attached. Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX, PPTX, MD, CSV or TXT document.`,
+  );
 const tooLarge = (name: string, limit: string) => `${name} can’t be attached. ${limit}`;
 
 export const uploadRecord = ({ id, name, kind, warning }: FileRow): ChatUpload => ({
@@ -51,13 +54,13 @@ export function uploadRoutes(
       const name = nameOf(headers, 'Document');
       const limit = tooLarge(name, 'Documents must be no larger than 10 MiB.');
       const content = await readBytes(request, DOCUMENT_LIMIT, limit);
-      const kind = oneOf(Object.keys(DOCUMENT_TYPES) as DocumentKind[], headers['x-document-kind']);
+      const kind = oneOf(documentKinds, headers['x-document-kind']);
       if (!kind) throw wrongKind(name);
       if (!isDocument(content, kind)) {
         if (kind === 'pdf' || !isLocked(content)) throw wrongKind(name);
         throw new Refusal(415, `${name} is locked with a password. Remove it, then attach it again.`);
       }
-      const mime = DOCUMENT_TYPES[kind];
+      const mime = documentType(content, kind);
       const file = { account, owner: endings.named(headers), reference: 'attachment', name, mime, kind } as const;
       const stored = await files.add(file, content);
       const warning = await texts.prepare(stored, content);

@@ -70,7 +70,7 @@ export function createSessions({ database, files, runs, endings, lifeMs, now }: 
 
   const remove = async ({ id, account, temporary }: SessionRow) => {
     runs.stop(id);
-    const removeBytes = database.together(() => {
+    const removeBytes = database.erase(() => {
       if (temporary) endings.add(account, id);
       database.run('delete from sessions where id = ?', id);
       return files.drop('owner', id, account);

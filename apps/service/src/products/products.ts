@@ -102,8 +102,11 @@ async function wire(
       );
       await Promise.all(chats.map((chat) => remove(chat)));
       await sessions.forget(account);
-      database.run('delete from ended where account = ?', account);
-      await files.drop('account', account, account)();
+      const removeBytes = database.erase(() => {
+        database.run('delete from ended where account = ?', account);
+        return files.drop('account', account, account);
+      });
+      await removeBytes();
     },
   };
 }

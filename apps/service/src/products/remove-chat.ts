@@ -14,7 +14,7 @@ export function createRemoveChat(
 ): RemoveChat {
   return async ({ id, account }, together) => {
     answers.stop(id);
-    const removeBytes = database.together(() => {
+    const removeBytes = database.erase(() => {
       together?.();
       database.run('delete from conversations where id = ?', id);
       return files.drop('owner', id, account);
