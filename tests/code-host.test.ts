@@ -214,7 +214,7 @@ test.each(['a repository', 'a plain folder'])('undo, redo, rewind and fork in %s
 });
 
 test('the words of a document are read like a text; one that holds none says why', async () => {
-  const body = `<w:document xmlns:w="w"><w:p><w:r><w:t>${'Long words. '.repeat(300)}The end</w:t></w:r></w:p></w:document>`;
+  const body = `<w:document xmlns:w="w"><w:p><w:r><w:t>${'Long words. '.repeat(2000)}The end</w:t></w:r></w:p></w:document>`;
   await writeFile(file('lease.docx'), zipSync({ 'word/document.xml': strToU8(body) }));
   await writeFile(file('lease.pdf'), '%PDF-1.4 no more');
   const calls = ['lease.docx', 'lease.pdf'].map((path) => ({ tool: 'read', input: { path } }));
