@@ -84,12 +84,13 @@ async function turnBack(studio: Studio, from: keyof typeof steps, to: keyof type
     steps[from] = [...steps[from], last];
     steps[to] = steps[to].filter((step) => step !== back);
   }
-  store.setState(closeLost);
+  store.setState((now) => closeLost(now, last?.after.nodes ?? []));
 }
 
-/** Nothing stays open for what has gone. */
-function closeLost({ session, orbit, inspected }: StudioState): Partial<StudioState> {
-  const isThere = (node: string | undefined) => session?.graph.nodes.some(({ id }) => id === node);
+/** Nothing stays open for what has gone of these. A bubble that was begun meanwhile may still wait to be saved. */
+function closeLost({ session, orbit, inspected }: StudioState, nodes: readonly CreateNode[]): Partial<StudioState> {
+  const has = (all: readonly CreateNode[] | undefined, node: string | undefined) => all?.some(({ id }) => id === node);
+  const isThere = (node: string | undefined) => has(session?.graph.nodes, node) || !has(nodes, node);
   return {
     selection: undefined,
     orbit: isThere(orbit?.node) ? orbit : undefined,
