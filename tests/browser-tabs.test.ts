@@ -86,7 +86,7 @@ test('a page from a link takes a comment, lives on out of sight, and knows its u
 
   code = await code.restart();
   await waits();
-  await code.page.getByRole('link', { name: site }).click();
+  // The tab comes back by itself.
   await pageOf(code.page).waitFor();
   expect(cookies.at(-1)).toBe('signed=in');
   await code.page.getByRole('textbox', { name: 'Address' }).press('Enter');

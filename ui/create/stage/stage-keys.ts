@@ -1,4 +1,3 @@
-import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { isLetter } from '@varnok/shell/lib/is-letter';
 import { addNodeInMiddle, chooseNodeKind, nodeOf, openActionsOf } from '../actions/node-actions';
 import { redoLast, undoLast } from '../actions/undo';
@@ -47,7 +46,7 @@ export function followKeys(studio: Studio, stage: HTMLElement): () => void {
   /** What had the keyboard may be about to go. */
   const keepFocus = () =>
     requestAnimationFrame(() => {
-      if (isFocusFree() || document.activeElement?.closest('[inert]')) stage.focus({ preventScroll: true });
+      if (document.activeElement?.matches('body, [inert] *')) stage.focus({ preventScroll: true });
     });
 
   /**
