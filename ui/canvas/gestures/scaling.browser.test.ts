@@ -89,6 +89,21 @@ test.each([['logo'], ['logo,claim']])('with Shift %s scale as a whole: letters, 
   expect(layer('claim')?.style).toMatchObject({ x: 30, width: '90px' });
 });
 
+test.each([
+  ['a fill', { fill: '#c8412b' }],
+  ['a line above', { borderTop: '1px solid #c8412b' }],
+])('a price stays in a group with %s that gets narrower', async (_, style) => {
+  const price = text('price', {
+    style: { position: 'absolute', x: 120, y: 0, margin: '0' },
+    typography: { fontSize: 12, whiteSpace: 'pre' },
+  });
+  await showCanvas([box('logo', [price], { style: { ...placed(20, 20, 160, 80), ...style } })], [], ['logo']);
+  const right = (id: string) => drawnLayer(id).getBoundingClientRect().right;
+  await typeSize();
+  await vi.waitFor(() => expect(drawnLayer('logo').offsetWidth).toBe(80));
+  expect(right('price')).toBeLessThanOrEqual(right('logo') + 1);
+});
+
 test('a card keeps what lies on it as it is', async () => {
   const { layer } = await showCanvas([logo({ fill: '#c8412b' })], [], ['logo']);
   dragCorner();
