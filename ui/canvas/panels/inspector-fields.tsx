@@ -70,7 +70,7 @@ export function InspectorTextInput({ label, value, commit, hint, className }: Te
 }
 
 /** "42,5" is the same number. In "1,200" the comma may mean thousands. */
-const withDecimalPoint = (text: string) => text.replace(/(?<=\d),(?=\d\d?(?!\d))/g, '.');
+const withDecimalPoint = (text: string) => text.replace(/^([+-]?\d+),(\d\d?(?:[a-z]+|%)?)$/i, '$1.$2');
 
 /** `wide` fields have a line of their own; `long` ones in a narrow dock. */
 export function InspectorField({
