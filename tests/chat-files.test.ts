@@ -189,10 +189,10 @@ test('a question about an open file is about that one, whatever was made since',
   expect(sent).toContain('The user has “lease.pdf” open');
 });
 
-test('a file that an answer wrote has its next version when it is changed', async () => {
+test('an open file has its next version when it is changed, and another name makes another file', async () => {
   await start();
-  const write = (content: string): Answer[] => [call('write_file', { name: 'prices.csv', content }), say('Done')];
-  model.answers.push(...write('Tea,2\n'), say('Prices'));
+  const write = (content: string, name?: string): Answer[] => [call('write_file', { name, content }), say('Done')];
+  model.answers.push(...write('Tea,2\n', 'prices.csv'), say('Prices'));
   const chat = await create();
   await send(chat, message('A price list, please'));
   await expect
@@ -203,6 +203,9 @@ test('a file that an answer wrote has its next version when it is changed', asyn
   await send(chat, message('Tea is 3', { fileContext: first.reference }));
   await expect.poll(() => lastOf(chat)).toMatchObject({ state: 'completed', files: [{ name: 'prices.csv' }] });
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain('Tea,2');
+  model.answers.push(...write('Tea,1\n', 'costs.csv'));
+  await send(chat, message('And what we pay', { fileContext: first.reference }));
+  await expect.poll(() => lastOf(chat)).toMatchObject({ state: 'completed', files: [{ name: 'costs.csv' }] });
   const { history } = await read(`GET ${addressOf(chat, first.reference)}`);
   const texts = history.map(async ({ reference }: { reference: FileReference }) => {
     const response = await service.ask(`GET ${addressOf(chat, reference, '/content')}&download=1`);

@@ -360,6 +360,30 @@ test('what was begun goes on while one looks at another product, but not without
   await page.getByText('Not everything was made').waitFor();
 });
 
+test('while a picture is made one goes on in a new session, where another can be begun and stopped', async () => {
+  const begin = async (text: string) => {
+    await write(text, 420, 200);
+    await connect(0, { x: 700, y: 300 });
+    await choose('Image');
+    await choose('Generate');
+    await expect.poll(states).toEqual(['instruction', 'running']);
+  };
+  await begin('A harbour');
+  await expect.poll(() => asked.length).toBe(1);
+  const first = page.url();
+  await choose('New session');
+  await page.getByText('Right-click anywhere').waitFor();
+  await begin('A lighthouse');
+  await bubbles().nth(1).getByRole('button').click();
+  await choose('Stop');
+  await page.getByText('Stopped').waitFor();
+  await page.locator('.history-past .row').nth(1).click();
+  await expect.poll(() => page.url()).toBe(first);
+  await expect.poll(states).toEqual(['instruction', 'running']);
+  asked[0]?.finish();
+  await expect.poll(states).toEqual(['instruction', 'photo']);
+});
+
 test('a connection is drawn out where another one leaves the bubble, and ends at the one that comes to meet it', async () => {
   const add = async (x: number, y: number) => {
     await page.mouse.click(x, y, { button: 'right' });

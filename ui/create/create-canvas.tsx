@@ -23,7 +23,7 @@ import { followFields } from './session/left-field';
 import { switchSession } from './session/temporary-canvas';
 import { pingActivity } from './session/temporary-entry';
 import { Stage } from './stage/stage';
-import { enterStudio, leaveStudio } from './start-studio';
+import { enterStudio, isLeft, leaveStudio } from './start-studio';
 import { type Studio, StudioContext, useStudio, useStudioState } from './studio';
 import './create-canvas.css';
 
@@ -36,23 +36,39 @@ interface CreateCanvasProps {
 }
 
 /** Varnok Create: pictures and clips that grow out of each other on one canvas. */
-export function CreateCanvas({ wendle = false, userId, name, image }: CreateCanvasProps) {
+export function CreateCanvas(props: CreateCanvasProps) {
+  const [{ visit, session }, setVisit] = useState<{ visit: number; session?: string | null }>({ visit: 0 });
+  const open = (next: string | null) => setVisit((last) => ({ visit: last.visit + 1, session: next }));
+  return <Visit key={visit} {...props} session={session} open={open} />;
+}
+
+interface VisitProps extends CreateCanvasProps {
+  session: string | null | undefined;
+  /** Opens another session, or a new one, while something is made in this one. */
+  open: (session: string | null) => void;
+}
+
+function Visit({ wendle = false, userId, name, image, session, open }: VisitProps) {
   const [studio, setStudio] = useState<Studio>();
   useLayoutEffect(() => {
-    const started = enterStudio(userId);
+    const started = enterStudio(userId, session);
     setStudio(started.studio);
     return () => leaveStudio(started);
-  }, [userId]);
+  }, [userId, session]);
   return (
     studio && (
       <StudioContext value={studio}>
-        <CreateLayout hasGlass={wendle} name={name} image={image} />
+        <CreateLayout hasGlass={wendle} name={name} image={image} open={open} />
       </StudioContext>
     )
   );
 }
 
-function CreateLayout({ hasGlass, name, image }: { hasGlass: boolean; name: string; image: string | null }) {
+interface LayoutProps extends Pick<VisitProps, 'name' | 'image' | 'open'> {
+  hasGlass: boolean;
+}
+
+function CreateLayout({ hasGlass, name, image, open }: LayoutProps) {
   const studio = useStudio();
   const [theme] = useTheme();
   const prefersLight = useSyncExternalStore(listenToScheme, () => lightScheme().matches);
@@ -63,7 +79,7 @@ function CreateLayout({ hasGlass, name, image }: { hasGlass: boolean; name: stri
   return (
     <div className="create-studio varnok-theme" data-theme={theme} data-glass={hasGlass ? 'wendle' : undefined}>
       <FileInput />
-      <History name={name} image={image} inert={isCovered} />
+      <History name={name} image={image} open={open} inert={isCovered} />
       <main
         ref={workspace}
         className="create-workspace"
@@ -117,19 +133,21 @@ function FileInput() {
   );
 }
 
-interface HistoryProps {
-  name: string;
-  image: string | null;
+interface HistoryProps extends Pick<VisitProps, 'name' | 'image' | 'open'> {
   inert: boolean;
 }
 
-function History({ name, image, inert }: HistoryProps) {
+function History({ name, image, open, inert }: HistoryProps) {
   const studio = useStudio();
   const layout = useApplicationLayout();
   const list = useStudioState((state) => state.list);
   const id = useStudioState(({ session }) => session?.id ?? null);
   const usage = useStudioState((state) => state.usage);
-  const isBusy = useStudioState(({ isLoading, isRunning, attaching }) => isLoading || isRunning || Boolean(attaching));
+  const isBusy = useStudioState(
+    // A temporary canvas would be gone, and what is made in it.
+    ({ isLoading, isRunning, attaching, session }) =>
+      isLoading || Boolean(attaching) || (isRunning && session?.temporary === true),
+  );
   /** What can't be stored now is kept, and stored when the session is opened again. */
   const leave = async (go: () => void) => {
     await flushInstructionDrafts(studio);
@@ -145,7 +163,10 @@ function History({ name, image, inert }: HistoryProps) {
       busy={isBusy}
       usage={usage}
       inert={inert}
-      open={(entry) => void switchSession(studio, entry ?? undefined)}
+      open={(entry) => {
+        if (studio.work.sequence || isLeft(entry)) void leave(() => entry === id || open(entry));
+        else void switchSession(studio, entry ?? undefined);
+      }}
       settings={() => void leave(() => layout.navigate('/settings/general'))}
       switchProduct={(route) => void leave(() => layout.switchProduct(route))}
     />

@@ -14,42 +14,54 @@ interface StartedStudio {
   end: () => void;
 }
 
-/** Left while something was being made there: that goes on, and whoever comes back finds it as it is. */
-let left: StartedStudio | undefined;
+/**
+ * Left while something was being made there: that goes on, and whoever comes back finds it as it is. The last one
+ * comes last.
+ */
+const left = new Set<StartedStudio>();
 
-/** The studio for a Create screen that opens. */
-export function enterStudio(userId: string): StartedStudio {
-  const found = left?.studio.userId === userId ? left : undefined;
-  if (!found) left?.end();
-  left = undefined;
-  if (!found) return startStudio(userId);
+/** Whether something is being made in a session that isn't open. */
+export const isLeft = (session: string | null) =>
+  [...left].some(({ studio }) => studio.store.getState().session?.id === session);
+
+/** The studio for a Create screen that opens: of one session, a new one without an id, or where the user was. */
+export function enterStudio(userId: string, session?: string | null): StartedStudio {
+  for (const each of left) if (each.studio.userId !== userId) forget(each);
+  const found = [...left].findLast(
+    ({ studio }) => session === undefined || studio.store.getState().session?.id === session,
+  );
+  if (!found) return startStudio(userId, session);
+  left.delete(found);
   const { store } = found.studio;
   store.setState({ ...NOTHING_OPEN, previewed: undefined });
-  const { session } = store.getState();
-  if (session) showSessionRoute(found.studio, session);
+  const open = store.getState().session;
+  if (open) showSessionRoute(found.studio, open);
   return found;
+}
+
+function forget(started: StartedStudio): void {
+  left.delete(started);
+  started.end();
 }
 
 /** For when the screen has gone: the studio ends as soon as nothing is being made there. */
 export function leaveStudio(started: StartedStudio): void {
   const { work, store } = started.studio;
   if (!work.sequence) return started.end();
-  left = started;
+  left.add(started);
   const stop = watch(
     store,
     ({ isRunning }) => isRunning,
     () => {
       stop();
       // What went wrong has still to be told.
-      if (left !== started || store.getState().error) return;
-      left = undefined;
-      started.end();
+      if (left.has(started) && !store.getState().error) forget(started);
     },
   );
 }
 
-/** Opens the newest session, or the one that the address names, and keeps it up to date. */
-export function startStudio(userId: string): StartedStudio {
+/** Opens a session and keeps it up to date: without an id a new one, or that which the address names, or the newest. */
+export function startStudio(userId: string, session?: string | null): StartedStudio {
   const ending = new AbortController();
   const scene = new Scene();
   const studio: Studio = {
@@ -69,7 +81,7 @@ export function startStudio(userId: string): StartedStudio {
     followView(studio),
     sweepUnchosen(studio),
   ];
-  void loadSession(studio);
+  void loadSession(studio, session);
   return {
     studio,
     end() {

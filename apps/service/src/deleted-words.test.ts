@@ -37,8 +37,21 @@ async function writeCanvas(): Promise<string> {
   return body.id;
 }
 
+const upload = (signal?: AbortSignal) =>
+  fetch(`${service.origin}/api/chat/documents`, {
+    method: 'POST',
+    headers: {
+      authorization: `Bearer ${service.account.token}`,
+      'x-file-name': encodeURIComponent(`${WORDS}.txt`),
+      'x-document-kind': 'txt',
+    },
+    body: TEXT,
+    signal,
+  });
+
 test.each<[string, () => Promise<Response>]>([
   ['a chat', async () => service.ask(`DELETE /api/chat/conversations/${await writeChat()}`)],
+  ['an attached file', async () => service.ask(`DELETE /api/chat/images/${(await (await upload()).json()).id}`)],
   ['a canvas', async () => service.ask(`POST /api/chat/create/${await writeCanvas()}/finish`)],
   [
     'an account',
@@ -50,6 +63,15 @@ test.each<[string, () => Promise<Response>]>([
 ])('no file holds the words of %s that was deleted', async (_, writeAndDelete) => {
   expect((await writeAndDelete()).status).toBe(200);
   expect(await filesWithWords()).toEqual([]);
+});
+
+test('an upload whose sender has gone meanwhile leaves nothing', async () => {
+  const leaving = new AbortController();
+  const uploading = upload(leaving.signal).catch(() => 'gone');
+  await expect.poll(filesWithWords, { interval: 5 }).not.toEqual([]);
+  leaving.abort();
+  expect(await uploading).toBe('gone');
+  await expect.poll(filesWithWords).toEqual([]);
 });
 
 test('what an older version left of deleted chats is gone after the next start', async () => {

@@ -67,7 +67,6 @@ test('a button that is cut keeps the colour that it had by its row, and doesn’
 
 test('words that are copied after a layer take its place', async () => {
   const { shell } = await showCanvas([hero]);
-  // The system's clipboard belongs to all tests that run now.
   const change = (...types: string[]) =>
     navigator.clipboard.dispatchEvent(Object.assign(new Event('clipboardchange'), { types }));
   await page.getByRole('treeitem', { name: 'hero' }).click();

@@ -6,6 +6,7 @@ import { parentSelectionTarget } from '../stage/click-targets';
 import type { Canvas, CanvasTool } from '../state/canvas-state';
 import { isLayerHidden, isLayerLocked, nameOf } from '../state/tree-queries';
 import { nudge } from './nudge';
+import { followTyping } from './typing-on';
 
 const TOOL_KEYS: Readonly<Record<string, CanvasTool>> = {
   v: 'select',
@@ -44,6 +45,7 @@ export function followKeys(canvas: Canvas): () => void {
   };
   const stop = new AbortController();
   const { signal } = stop;
+  followTyping(canvas, signal);
   window.addEventListener('click', giveBack, { signal });
   window.addEventListener('keydown', down, { signal });
   window.addEventListener('keyup', up, { signal });

@@ -37,19 +37,54 @@ import {
 } from './scaling';
 import { limitsOf } from './size-limits';
 import { snapCandidates, snapToGuides } from './snap-guides';
+import { startWholeResize } from './whole-resizing';
 
 /** Starts at a handle of the box around what is selected. */
 export function startResize(canvas: Canvas, start: PointerInput, handle: ResizeHandle): Gesture | undefined {
   const { doc, selection } = canvas.store.getState();
   const [id] = selection;
   if (!doc || id === undefined) return undefined;
-  if (selection.length > 1) return startUnionResize(canvas, start, handle);
+  if (selection.length > 1) {
+    return wholeByShift(canvas, handle, startUnionResize(canvas, start, handle), wayFrom(start));
+  }
   const item = isLayerLocked(doc, id) ? null : findItemInDoc(doc, id);
   if (!item) return undefined;
-  return isFrameLocation(item)
-    ? startFrameResize(canvas, start, handle, id)
-    : startLayerResize(canvas, start, handle, item);
+  if (isFrameLocation(item)) return startFrameResize(canvas, start, handle, id);
+  const gesture = startLayerResize(canvas, start, handle, item);
+  const isGroup = item.layer.kind === 'frame' && item.layer.children.length > 0;
+  return isGroup
+    ? wholeByShift(canvas, handle, gesture, handleWay(canvas, start, handle, id, item.frame?.id))
+    : gesture;
 }
+
+/** With Shift at a corner one wants the same, larger or smaller. The key may be pressed and let go on the way. */
+function wholeByShift(
+  canvas: Canvas,
+  handle: ResizeHandle,
+  free: Gesture | undefined,
+  wayOf: ReturnType<typeof wayFrom>,
+): Gesture | undefined {
+  if (!free) return undefined;
+  const whole = handle.length === 2 ? startWholeResize(canvas, handle, wayOf) : undefined;
+  let current = free;
+  return {
+    move: (pointer) => {
+      // Not everything that was shown a moment ago changes with this size, too.
+      canvas.elements.endPreviews();
+      const next = (pointer.shift && whole) || free;
+      if (next !== current) current.end?.();
+      current = next;
+      next.move(pointer);
+      measureAgain(canvas);
+    },
+    end: () => current.end?.(),
+    release: (pointer) => current.release(pointer),
+  };
+}
+
+const wayFrom =
+  (start: PointerInput) =>
+  ({ world }: PointerInput): Point => ({ x: world.x - start.world.x, y: world.y - start.world.y });
 
 /** Follows a dragged handle whose edges find those of other items. */
 function handleWay(canvas: Canvas, start: PointerInput, handle: ResizeHandle, id: string, frameId?: string) {
@@ -57,7 +92,7 @@ function handleWay(canvas: Canvas, start: PointerInput, handle: ResizeHandle, id
   const box = elements.boxOf(id);
   const candidates = snapCandidates(canvas, [id], frameId);
   return (pointer: PointerInput): Point => {
-    const way = { x: pointer.world.x - start.world.x, y: pointer.world.y - start.world.y };
+    const way = wayFrom(start)(pointer);
     if (pointer.command || !box) {
       overlay.mark({});
       return way;
@@ -256,8 +291,8 @@ function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHan
   let next: Box = union;
   return {
     move: (pointer) => {
-      const { world, shift, alt } = pointer;
-      const [dx, dy] = [world.x - start.world.x, world.y - start.world.y];
+      const { shift, alt } = pointer;
+      const { x: dx, y: dy } = wayFrom(start)(pointer);
       next = resolveResize({ handle, box: union, dx, dy, least: LEAST_UNION, shift, alt, positioned: true });
       previewScaled(canvas, items, union, next);
       measureAgain(canvas);

@@ -28,15 +28,15 @@ const logo = (style = {}) =>
     { style: { ...placed(20, 20, 160, 80), ...style } },
   );
 
-function dragCorner() {
+function dragCorner(more: PointerEventInit = {}, id = 'sun') {
   const { left, top } = stage().getBoundingClientRect();
   const { right, bottom, width, height } = drawnLayer('logo').getBoundingClientRect();
   const [x, y] = [right - left, bottom - top];
   pointer('down', x, y);
   pointer('move', x - 5, y - 5);
-  pointer('move', x - width / 2, y - height / 2);
-  const seen = drawnLayer('sun').getBoundingClientRect().width;
-  pointer('up', x - width / 2, y - height / 2);
+  pointer('move', x - width / 2, y - height / 2, more);
+  const seen = drawnLayer(id).getBoundingClientRect().width;
+  pointer('up', x - width / 2, y - height / 2, more);
   return seen / (width / 2);
 }
 
@@ -68,6 +68,40 @@ test('what lies in a group, though that is turned, scales with a typed size', as
   const { layer } = await showCanvas([logo({ transform: 'rotate(180deg)' })], [], ['logo']);
   await typeSize();
   for (const [id, style] of Object.entries(half)) await vi.waitFor(() => expect(layer(id)?.style).toMatchObject(style));
+});
+
+test.each([['logo'], ['logo,claim']])('with Shift %s scale as a whole: letters, too', async (ids) => {
+  const claim = text('claim', { style: { ...placed(30, 30, 90, 20), margin: '0' } });
+  const word = text('word', { style: { position: 'absolute', x: 60, y: 20, margin: '0' } });
+  const { layer } = await showCanvas(
+    [box('logo', [word], { style: placed(20, 20, 160, 80) }), claim],
+    [],
+    ids.split(','),
+  );
+  const { offsetWidth: wide } = drawnLayer('word');
+  const seen = dragCorner({ shiftKey: true }, 'word');
+  expect(seen * 80, 'as it is dragged').toBeCloseTo(wide / 2, -1);
+  await vi.waitFor(() => expect(layer('logo')?.style).toMatchObject({ x: 20, width: '80px' }));
+  expect(layer('word')?.style).toMatchObject({ x: 30, y: 10 });
+  expect(drawnLayer('word').offsetWidth).toBeCloseTo(wide / 2, -1);
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await vi.waitFor(() => expect(drawnLayer('word').offsetWidth).toBe(wide));
+  expect(layer('claim')?.style).toMatchObject({ x: 30, width: '90px' });
+});
+
+test.each([
+  ['a fill', { fill: '#c8412b' }],
+  ['a line above', { borderTop: '1px solid #c8412b' }],
+])('a price stays in a group with %s that gets narrower', async (_, style) => {
+  const price = text('price', {
+    style: { position: 'absolute', x: 120, y: 0, margin: '0' },
+    typography: { fontSize: 12, whiteSpace: 'pre' },
+  });
+  await showCanvas([box('logo', [price], { style: { ...placed(20, 20, 160, 80), ...style } })], [], ['logo']);
+  const right = (id: string) => drawnLayer(id).getBoundingClientRect().right;
+  await typeSize();
+  await vi.waitFor(() => expect(drawnLayer('logo').offsetWidth).toBe(80));
+  expect(right('price')).toBeLessThanOrEqual(right('logo') + 1);
 });
 
 test('a card keeps what lies on it as it is', async () => {

@@ -8,7 +8,7 @@ import {
   type LayerPatch,
 } from '@varnok/canvas-core/interface';
 import {
-  hasGround,
+  isFilled,
   type MeasuredLayer,
   measureLayer,
   middleOf,
@@ -35,6 +35,8 @@ export interface ScaledItem {
   readonly limits: ReturnType<typeof limitsOf>;
   /** Of a group. */
   readonly contents: readonly ScaledItem[];
+  /** It lies on a ground, which gets another size without it as long as it has room there. */
+  readonly isOnPanel?: boolean;
 }
 
 /** Nothing for what isn't drawn. */
@@ -54,17 +56,20 @@ export function scalable(canvas: CanvasParts, item: FrameLocation | LayerLocatio
   return { id, positioned, seen, box: measured.box, measured, held, limits, contents: groupContents(canvas, measured) };
 }
 
-/** What scales with a layer: all that is free to, if the layer does nothing but hold together what is placed in it. */
+/** What may scale with a layer: all that is free to, if it is placed in there. */
 export function groupContents(canvas: CanvasParts, { layer, element, box }: MeasuredLayer): readonly ScaledItem[] {
   const { doc } = canvas.store.getState();
   if (!doc || layer.kind !== 'frame' || !layer.children.every(isPlaced)) return [];
-  if (box.width * box.height === 0 || hasGround(getComputedStyle(element))) return [];
+  if (box.width * box.height === 0) return [];
+  const isOnPanel = isFilled(getComputedStyle(element));
   return layer.children.flatMap((child) => {
     const location = child.locked ? null : findLayerInDoc(doc, child.id);
     const item = location && scalable(canvas, location);
-    if (!item?.measured) return [];
+    // What hangs on the right side of a panel follows that by itself.
+    if (!item?.measured || (isOnPanel && item.held)) return [];
     // The group may be turned, or scaled itself: its contents keep to its own sides.
-    return { ...item, seen: seenInContainer(item.measured), measured: { ...item.measured, inside: new DOMMatrix() } };
+    const measured = { ...item.measured, inside: new DOMMatrix() };
+    return { ...item, seen: seenInContainer(item.measured), measured, isOnPanel };
   });
 }
 
@@ -77,6 +82,7 @@ export const sizeAlone = ({ width, height }: Pick<Box, 'width' | 'height'>): Box
 export function previewScaled(canvas: CanvasParts, items: readonly ScaledItem[], from: Box, to: Box) {
   for (const item of items) {
     const scaled = scaledItem(item, from, to);
+    if (!scaled) continue;
     const icon = item.measured?.layer.kind === 'icon' ? iconSize(scaled) : undefined;
     const size = icon ? { width: icon, height: icon } : changedSides(item.box, scaled, item.held);
     const place = item.held && item.box;
@@ -89,6 +95,7 @@ export function previewScaled(canvas: CanvasParts, items: readonly ScaledItem[],
 export function scaledPatches(items: readonly ScaledItem[], from: Box, to: Box): LayerPatch[] {
   return items.flatMap((item) => {
     const scaled = scaledItem(item, from, to);
+    if (!scaled) return [];
     const { x, y } = scaled;
     const resize = changedSides(item.box, scaled, item.held);
     const patch = {
@@ -101,8 +108,11 @@ export function scaledPatches(items: readonly ScaledItem[], from: Box, to: Box):
   });
 }
 
-/** An item's new box in its container, after the box around all items has changed. */
-function scaledItem({ seen, box, measured, positioned }: ScaledItem, from: Box, to: Box): Box {
+/** An item's new box in its container, after the box around all items has changed. Nothing if it stays as it is. */
+function scaledItem(item: ScaledItem, around: Box, next: Box): Box | undefined {
+  const { seen, box, measured, positioned, isOnPanel } = item;
+  const [from, to] = isOnPanel ? [seen, keptOnPanel(seen, around.width, next.width)] : [around, next];
+  if (from === to) return undefined;
   const least = measured ? LEAST_LAYER : LEAST_FRAME;
   const { x, y } = scaleInUnion(seen, from, to);
   // A text stays as high as its lines make it, and one that never wraps as wide as its words.
@@ -113,6 +123,9 @@ function scaledItem({ seen, box, measured, positioned }: ScaledItem, from: Box, 
   const across = keepsLine ? 1 : to.width / from.width;
   const down = keepsHeight ? 1 : to.height / from.height;
   const scaled = { x, y, width: seen.width * across, height: seen.height * down };
+  // Words that keep their width would stand out at the right.
+  const end = to.x + to.width + Math.max(0, seen.x + seen.width - from.x - from.width);
+  scaled.x = Math.min(x, Math.max(to.x, end - scaled.width));
   const { width, height } = measured?.size ?? seen;
   const place = measured
     ? placeOfMiddle(measured, middleOf(scaled), { width: width * across, height: height * down })
@@ -123,6 +136,16 @@ function scaledItem({ seen, box, measured, positioned }: ScaledItem, from: Box, 
     width: Math.max(Math.min(least, box.width), Math.round(box.width * across)),
     height: Math.max(Math.min(least, box.height), Math.round(box.height * down)),
   };
+}
+
+/** Where something lies once its panel is narrower: where it did, until the right side reaches it and moves it in. */
+function keptOnPanel(box: Box, from: number, to: number): Box {
+  const end = Math.min(box.x + box.width, from);
+  if (end <= to) return box;
+  // What is nearly as wide as the panel gets narrower instead.
+  const room = Math.max(0, box.x - (from - end));
+  const x = box.x - Math.min(end - to, room);
+  return { ...box, x, width: box.width - Math.max(0, end - to - room) };
 }
 
 /** Which lengths a layer has only between the sides that hold it; nothing for one that isn't held by its right or lower side. */

@@ -69,13 +69,20 @@ export function InspectorTextInput({ label, value, commit, hint, className }: Te
   );
 }
 
+/** "42,5" is the same number. In "1,200" the comma may mean thousands. */
+const withDecimalPoint = (text: string) => text.replace(/^([+-]?\d+),(\d\d?(?:[a-z]+|%)?)$/i, '$1.$2');
+
 /** `wide` fields have a line of their own; `long` ones in a narrow dock. */
-export function InspectorField({ room, ...field }: Omit<TextFieldProps, 'className'> & { room?: 'wide' | 'long' }) {
+export function InspectorField({
+  room,
+  commit,
+  ...field
+}: Omit<TextFieldProps, 'className'> & { room?: 'wide' | 'long' }) {
   return (
     // oxlint-disable-next-line label-has-associated-control -- it is inside
     <label className={`cv-field ${room ?? ''}`}>
       <span className="cut">{field.label}</span>
-      <InspectorTextInput {...field} />
+      <InspectorTextInput {...field} commit={(text) => commit(withDecimalPoint(text))} />
     </label>
   );
 }

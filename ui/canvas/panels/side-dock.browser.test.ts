@@ -37,6 +37,15 @@ test('a field shows what the layers have in common and changes all of them', asy
   expect(stage().matches(':focus:not(:focus-visible)')).toBe(true);
 });
 
+test('a number may have a decimal comma, but one for thousands is not taken for it', async () => {
+  const { layer } = await showCanvas([text('title', { style: { width: '80px' } })], [], ['title']);
+  await type('Size', '42,5');
+  await type('Line-height', '1,35');
+  await type('W', '1,200');
+  await vi.waitFor(() => expect(layer('title')?.typography).toEqual({ fontSize: 42.5, lineHeight: '1.35' }));
+  expect(layer('title')?.style).toEqual({ width: '80px' });
+});
+
 test('a layer in the flow goes where its coordinates say, and stays as wide as it was', async () => {
   const { layer } = await showCanvas([
     box('card', [text('title', { tag: 'p' }), text('note', { tag: 'p' })], { style: { width: '200px' } }),

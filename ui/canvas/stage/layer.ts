@@ -53,6 +53,12 @@ export function redrawLayer(id: string, drawing: LayerDrawing) {
   drawn.set(fresh, layer);
 }
 
+/** Draws a layer where it stands as another record says, until it is drawn as its own. */
+export function drawAs(layer: LayerNode, drawing: LayerDrawing) {
+  const element = drawing.elements.layerElement(layer.id);
+  if (element) drawLayer(element, layer, drawing);
+}
+
 /** After drawings of icons have arrived. */
 export function redrawIcons(drawing: LayerDrawing) {
   const icons = Array.from(drawing.elements.layers()).filter(([, element]) => drawn.get(element)?.kind === 'icon');

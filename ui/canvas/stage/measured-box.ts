@@ -122,8 +122,13 @@ export function lineOf({ layer, element, size }: MeasuredLayer): { isLine: boole
 
 /** Whether one sees the element itself, as of a button or badge, and not only what it says. */
 export function hasGround(style: CSSStyleDeclaration): boolean {
-  const isFilled = !/^rgba\(.*, 0\)$/.test(style.backgroundColor) || style.backgroundImage !== 'none';
-  return isFilled || /[1-9]/.test(style.borderWidth) || style.outlineStyle !== 'none' || style.boxShadow !== 'none';
+  return (
+    isFilled(style) || /[1-9]/.test(style.borderWidth) || style.outlineStyle !== 'none' || style.boxShadow !== 'none'
+  );
+}
+
+export function isFilled({ backgroundColor, backgroundImage }: CSSStyleDeclaration): boolean {
+  return !/^rgba\(.*, 0\)$/.test(backgroundColor) || backgroundImage !== 'none';
 }
 
 /** Its transform does nothing but place it in the container that it has: "translate(-50%)". */

@@ -46,6 +46,20 @@ test('Escape ends a text and keeps it, and undo takes it back', async () => {
   }
 });
 
+test.each([
+  ['a line typed', 'Salad{Enter}Bread roll', 'Salad\nBread roll'],
+  ['Backspace', 'Salad{Enter}{Backspace}s', 'Salads'],
+  ['a single key for a tool', 'Salad{Enter}r', 'Salad'],
+])('after Enter %s is no loss', async (_, keys, content) => {
+  const { layer } = await edit();
+  await userEvent.keyboard(keys);
+  const isWriting = document.activeElement !== stage();
+  expect(isWriting).toBe(content !== 'Salad');
+  await expect.element(page.getByRole('button', { name: 'Select' })).toHaveAttribute('aria-pressed', String(isWriting));
+  await userEvent.keyboard('{Escape}');
+  await vi.waitFor(() => expect(layer('title')).toMatchObject({ content }));
+});
+
 test('a text at the edge of a selected group opens, though the handle of the group lies over it', async () => {
   const label = text('label', { content: 'Door 15', typography: { whiteSpace: 'pre' } });
   const { layer } = await showCanvas([box('facts', [label])], [], ['facts']);

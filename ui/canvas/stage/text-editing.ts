@@ -85,6 +85,16 @@ export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void
   } else selectionOf(element)?.selectAllChildren(element);
 }
 
+/** Adds words to the text that is edited, and lets the user go on behind them. */
+export function writeBehind({ store }: CanvasParts, words: string) {
+  const element = edits.get(store)?.element;
+  const selection = element && selectionOf(element);
+  if (!selection) return;
+  element.append(words);
+  selection.selectAllChildren(element);
+  selection.collapseToEnd();
+}
+
 /** After a newer document was drawn: somebody else may have moved the text in which the user writes, or drawn it anew. */
 export function followTextEdit(parts: CanvasParts, commit: () => void) {
   const { store, elements } = parts;

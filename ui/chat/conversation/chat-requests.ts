@@ -80,6 +80,9 @@ export const postMessage = (id: string, request: ChatSendRequest) =>
 export const chooseResponse = (id: string, answer: string) =>
   answered(chatRequest(`${conversation(id)}/response`, 'POST', { id: answer }), isSnapshot);
 
+/** Of a file that is in no message; of any kind. */
+export const removeUpload = (id: string) => chatRequest(`images/${encodeURIComponent(id)}`, 'DELETE');
+
 /** "cancel" stops the running answer; the others are steps in the life of a temporary chat. */
 export const changeConversation = (id: string, step: 'cancel' | 'keep' | 'reset' | 'finish') =>
   chatRequest(`${conversation(id)}/${step}`, 'POST');

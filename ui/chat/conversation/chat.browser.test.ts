@@ -47,6 +47,7 @@ function answer(request: string, body: string | null): unknown {
     return add(chosen ?? `made-${service.chats.size}`, { temporary, expires_at });
   }
   if (request === 'POST /api/chat/images') return { id: `image-${service.asked.length}` };
+  if (request.startsWith('DELETE /api/chat/images/')) return {};
   if (request.startsWith('GET /api/chat/conversations?')) return [];
   if (request.startsWith('GET /api/chat/files/')) return { id: 'new', history: [version('old'), version('new')] };
   if (!chat) return undefined;
@@ -217,6 +218,49 @@ test('files on their way keep nobody from another chat, and end in the draft tha
   await open('costa');
   const { text, attachments } = chat.store.getState().composer;
   expect([text, attachments.map(({ name }) => name)]).toEqual(['See these', ['one.png', 'two.png']]);
+});
+
+test.each<[string, string | null, () => Promise<unknown>]>([
+  ['with its chat', 'gone', () => chat.history.remove('gone')],
+  [
+    'out of its message, as soon as nothing brings it back',
+    'gone',
+    async () => {
+      write('Without it');
+      await open('other');
+    },
+  ],
+  ['with a temporary chat that is left', null, () => open('other')],
+  [
+    'with the end of the application',
+    'gone',
+    async () => {
+      write('Without it');
+      chat.drafts.storeDraft();
+      sessionStorage.clear();
+      chat = new Chat('ada');
+      chat.start()();
+    },
+  ],
+])('a file that was never sent goes %s; those of drafts and of waiting messages stay', async (_, place, leave) => {
+  for (const id of ['gone', 'other', 'waiting']) add(id);
+  const attach = async () => {
+    await chat.files.uploadChatFiles([new File(['1'], 'one.png')]);
+    return chat.store.getState().composer.attachments[0]?.id;
+  };
+  await open('waiting');
+  await attach();
+  service.refusals.push(503);
+  await chat.sending.sendChatMessage();
+  await open('other');
+  await attach();
+  await open(place);
+  if (!place) await chat.temporary.startTemporaryChat();
+  const unsent = await attach();
+  const removed = () => service.asked.filter((request) => request.startsWith('DELETE /api/chat/images/'));
+  expect(removed()).toEqual([]);
+  await leave();
+  await vi.waitFor(() => expect(removed()).toEqual([`DELETE /api/chat/images/${unsent}`]));
 });
 
 test('a text that no service would take is refused before it is locked, stored or sent', async () => {

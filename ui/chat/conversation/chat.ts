@@ -18,6 +18,7 @@ import { createLiveUpdates } from './live-updates';
 import { followNextVersion } from './next-version';
 import { createSending } from './send-message';
 import { createTemporaryChats } from './temporary-chat';
+import { createUnsentFiles } from './unsent-files';
 
 /** What the screen lends as long as it is there. */
 interface Surroundings {
@@ -39,6 +40,7 @@ export class Chat {
   readonly following: Following = { current: true, top: 0 };
   readonly bookmark: Bookmark = { place: undefined };
   readonly drafts = createComposerDrafts(this);
+  readonly unsent = createUnsentFiles(this);
   readonly begun = createBegunChats(this);
   readonly conversations = createConversations(this);
   readonly history = createHistory(this);
@@ -101,6 +103,7 @@ export class Chat {
       ).catch((error) => this.showError(requestFailure(error)));
     }
     void history.loadUsage();
+    this.unsent.sweep();
     return () => {
       isOver = true;
       conversations.leave();

@@ -34,7 +34,10 @@ export function createComposerDrafts(chat: Chat) {
     writeChatDrafts(chat.user, keyOf(conversation), record, hasAnyContent(record));
   };
 
-  const removeRecord = (conversation: string | null) => removeChatDrafts(chat.user, keyOf(conversation));
+  const removeRecord = (conversation: string | null) => {
+    removeChatDrafts(chat.user, keyOf(conversation));
+    chat.unsent.sweep();
+  };
 
   const composerPlace = (): DraftPlace => {
     const { id, composer } = store.getState();
@@ -77,6 +80,7 @@ export function createComposerDrafts(chat: Chat) {
     store.setState(({ composer }) => ({
       composer: { text, parts, attachments, pending: send, context, resets: composer.resets + 1 },
     }));
+    chat.unsent.sweep();
   };
 
   /** What the editor holds after a change. */
@@ -119,5 +123,6 @@ export function createComposerDrafts(chat: Chat) {
     changeDraft,
     /** An upload is there: the editor may name it from now on. */
     know: (upload: ChatUpload) => void known.set(upload.id, upload),
+    knows: (upload: string) => known.has(upload),
   };
 }

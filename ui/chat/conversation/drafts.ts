@@ -204,6 +204,12 @@ export function withoutPending(record: DraftRecord, key: string): DraftRecord {
 export const hasContent = ({ text, parts, attachments, send }: ChatDraft) =>
   send !== null || attachments.length > 0 || text.trim() !== '' || parts.some(({ type }) => type !== 'text');
 
+/** Whether the file is still to be sent. What was written about it alone can only be reached through its card. */
+export function mentionsFile({ fileDrafts, ...record }: DraftRecord, id: string): boolean {
+  const { [fileContextKey({ kind: 'attachment', id })]: _, ...others } = fileDrafts;
+  return JSON.stringify([record, others]).includes(id);
+}
+
 /** The draft about an attached file begins with that file in it, which alone is nothing yet. */
 export const hasAnyContent = (record: DraftRecord) =>
   hasContent(record) ||

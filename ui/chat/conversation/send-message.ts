@@ -32,6 +32,7 @@ export function createSending(chat: Chat) {
       if (isShown(request)) chat.files.expectNextVersion();
       return dropPending(conversation, request);
     }
+    chat.unsent.forget(request.attachments);
     drafts.changeRecord(conversation, (record) => withoutSent(record, request));
     if (!isShown(request)) return;
     const { file } = store.getState();

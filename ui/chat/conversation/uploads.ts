@@ -38,7 +38,9 @@ export function createUploads(chat: Chat) {
         continue;
       }
       try {
-        uploads.push(await uploadFile(file, { conversation }));
+        const upload = await uploadFile(file, { conversation });
+        chat.unsent.add(upload.id);
+        uploads.push(upload);
       } catch (error) {
         if (!isAboutFile(error)) {
           problems.push(requestFailure(error));
@@ -81,7 +83,10 @@ export function createUploads(chat: Chat) {
     store.setState(({ uploading }) => ({ uploading: [...uploading, place], error: '' }));
     const task = running
       .then(() => uploadTo(place, files, editor))
-      .finally(() => store.setState(({ uploading }) => ({ uploading: uploading.filter((other) => other !== place) })));
+      .finally(() => {
+        store.setState(({ uploading }) => ({ uploading: uploading.filter((other) => other !== place) }));
+        chat.unsent.sweep();
+      });
     running = task;
     return task;
   };

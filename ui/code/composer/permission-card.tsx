@@ -1,4 +1,3 @@
-import { PERMISSION_KINDS, permissionKind } from '@varnok/desktop/shared/permission-kinds';
 import { Icon } from '@varnok/shell/kit/icon';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
@@ -22,7 +21,7 @@ interface PermissionCardProps {
 
 /** The first pending permission. Mount it anew for each request. */
 export function PermissionCard({ prompt, isBeside = false, isInThread = false, decide }: PermissionCardProps) {
-  const { action, title, detail, message, app, account, target } = prompt;
+  const { action, title, detail, message, lasting, app, account, target } = prompt;
   const [busy, setBusy] = useState(false);
   const card = useRef<HTMLElement>(null);
   const guard = useAnswerGuard();
@@ -65,12 +64,11 @@ export function PermissionCard({ prompt, isBeside = false, isInThread = false, d
           <button type="button" className="button low" disabled={busy} onClick={() => void answer('reject')}>
             Deny <kbd>2</kbd>
           </button>
-          {/* Of an app's action only its name would be kept, and any content allowed. */}
-          {!app && PERMISSION_KINDS.has(permissionKind(action)) && (
+          {lasting && (
             <button
               type="button"
               className="button low"
-              data-tooltip="Exactly this, from now on, in this project"
+              data-tooltip={`${lasting}, from now on, in this project`}
               disabled={busy}
               onClick={() => void answer('always')}
             >

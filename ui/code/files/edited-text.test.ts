@@ -1,6 +1,6 @@
 import { ChangeSet, EditorState, Text } from '@codemirror/state';
 import { expect, test } from 'vitest';
-import { applyEdits, changeSetBetween, editorText, shareLine, takeIn } from './edited-text';
+import { applyEdits, changeSetBetween, editorText, meet, takeIn } from './edited-text';
 import { textChanges } from './text-changes';
 
 const change = (from: number, to: number, insert = '') => ({ from, to, insert });
@@ -99,13 +99,15 @@ test('any two texts become each other', () => {
 });
 
 test.each([
-  ['other lines', 'One\ntwo\nthree', 'one\ntwo\nthree!', false],
-  ['lines next to each other', 'one!\ntwo\nthree', 'one\ntwo!\nthree', false],
-  ['the same line', 'One\ntwo\nthree', 'one!\ntwo\nthree', true],
-  ['a line that the other side took away', 'one\ntwo!\nthree', 'one\nthree', true],
-  ['lines that the other side joined', 'one\ntwo!\nthree', 'onetwo\nthree', true],
+  ['other lines', 'One\ntwo words of it\nthree', 'one\ntwo words of it\nthree!', false],
+  ['lines next to each other', 'one!\ntwo words of it\nthree', 'one\nTwo words of it\nthree', false],
+  ['the same word', 'one\ntwo words of it\nThree', 'one\ntwo words of it\nthree!', true],
+  ['words apart in a line', 'one\nTwo words of it\nthree', 'one\ntwo words of it all\nthree', false],
+  ['words next to each other', 'one\nTwo words of it\nthree', 'one\ntwo Words of it\nthree', true],
+  ['a line that the other side took away', 'one\ntwo words of it!\nthree', 'one\nthree', true],
+  ['lines that the other side joined', 'one\nTwo words of it\nthree', 'onetwo words of it\nthree', true],
 ])('two sides that change %s', (_, mine, theirs, expected) => {
-  const before = 'one\ntwo\nthree';
+  const before = 'one\ntwo words of it\nthree';
   const [one, other] = [changeSetBetween(before, mine), changeSetBetween(before, theirs)];
-  expect([shareLine(before, one, other), shareLine(before, other, one)]).toEqual([expected, expected]);
+  expect([meet(before, one, other), meet(before, other, one)]).toEqual([expected, expected]);
 });

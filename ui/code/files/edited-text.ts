@@ -80,12 +80,12 @@ export function takeIn({ doc, selection }: EditorState, changes: ChangeSet): Tra
   return now.eq(selection.map(changes)) ? { changes } : { changes, selection: now };
 }
 
-/** The same, but for the lines that `own` changes too. */
+/** The same, but for the words that `own` changes too. */
 export function changesApart(before: string, after: string, own: ChangeSet): ChangeSet {
   const changes = textChanges(before, after);
   return toChangeSet(
     before,
-    changes.filter((change) => !shareLine(before, own, toChangeSet(before, [change]))),
+    changes.filter((change) => !meet(before, own, toChangeSet(before, [change]))),
   );
 }
 
@@ -94,8 +94,11 @@ function toChangeSet(text: string, changes: readonly TextChange[]): ChangeSet {
   return ChangeSet.of(parts, text.length);
 }
 
-/** Whether two sides changed the same line of a text, or took away the line end between theirs. */
-export function shareLine(text: string, one: ChangeSet, other: ChangeSet): boolean {
+/** Between two changes: a line end, or a whole word. */
+const APART = /\n|[^\p{L}\p{M}\p{N}_][\p{L}\p{M}\p{N}_]+[^\p{L}\p{M}\p{N}_]/u;
+
+/** Whether two sides changed the same words of a text, or words next to each other. */
+export function meet(text: string, one: ChangeSet, other: ChangeSet): boolean {
   const ranges: { side: 0 | 1; from: number; to: number }[] = [];
   one.iterChangedRanges((from, to) => void ranges.push({ side: 0, from, to }), true);
   other.iterChangedRanges((from, to) => void ranges.push({ side: 1, from, to }), true);
@@ -105,6 +108,6 @@ export function shareLine(text: string, one: ChangeSet, other: ChangeSet): boole
     .some(({ side, from, to }) => {
       const before = ends[1 - side];
       ends[side] = to;
-      return before !== undefined && !text.slice(before, from).includes('\n');
+      return before !== undefined && !APART.test(text.slice(before, from));
     });
 }

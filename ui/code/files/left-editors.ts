@@ -9,6 +9,7 @@ import {
 } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { changeSetBetween, takeIn } from './edited-text';
+import { dispatchWhole } from './own-undo';
 
 interface LeftEditor {
   doc: Text;
@@ -54,12 +55,12 @@ export function leaveEditor(file: string, view: EditorView) {
 export function returnToEditor(parent: HTMLElement, file: string, text: string, own: Extension): EditorView {
   const extensions = [notePlace, movePlace, own];
   const last = left.get(file);
-  if (!last) return new EditorView({ parent, doc: text, extensions });
+  if (!last) return new EditorView({ parent, doc: text, extensions, dispatchTransactions: dispatchWhole });
   const { doc, selection, history, place } = last;
   const then = EditorState.create({ doc, selection, extensions: [historyField.init(() => history), extensions] });
   const changes = changeSetBetween(doc.toString(), text);
   const { state } = then.update({ ...takeIn(then, changes), annotations: Transaction.addToHistory.of(false) });
-  const view = new EditorView({ parent, state });
+  const view = new EditorView({ parent, state, dispatchTransactions: dispatchWhole });
   const now = place?.map(changes);
   if (now) places.set(view, now);
   return view;

@@ -80,6 +80,20 @@ test('undo outlasts a look elsewhere, and leaves alone what others wrote meanwhi
   await expect.poll(() => disk.text).toBe('my one\ntwo\nthree\n');
 });
 
+test('a word that others correct beside the user’s own comes in at once, and goes when the user takes back all around it', async () => {
+  await openFile('They wait by the sea.\n', 'story.md');
+  await userEvent.keyboard('{End} Rook looks at the sea.');
+  othersWrite('All wait by the sea.\n');
+  await expect.poll(() => disk.text).toBe('All wait by the sea. Rook looks at the sea.\n');
+  othersWrite('All wait by the sea. Thorne looks at the sea.\n');
+  await userEvent.keyboard(' ');
+  await expect.poll(() => disk.text).toBe('All wait by the sea. Thorne looks at the sea. \n');
+  await userEvent.keyboard('{Control>}zz{/Control}');
+  await expect.poll(() => disk.text).toBe('All wait by the sea.\n');
+  await userEvent.keyboard('{Control>}y{/Control}');
+  await expect.poll(() => disk.text).toBe('All wait by the sea. Thorne looks at the sea.\n');
+});
+
 test('who stands at the beginning of a line goes on there when others put lines before it', async () => {
   let othersWrote = () => {};
   const watch = vi.spyOn(bridge.files, 'watch').mockImplementation((_path, changed) => {

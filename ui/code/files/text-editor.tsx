@@ -2,7 +2,7 @@ import { acceptCompletion, autocompletion } from '@codemirror/autocomplete';
 import { indentWithTab } from '@codemirror/commands';
 import { indentUnit, type Language, LanguageDescription, syntaxHighlighting, syntaxTree } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
-import { Annotation, Compartment, EditorState, type Extension, Transaction } from '@codemirror/state';
+import { Compartment, EditorState, type Extension, Transaction } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
 import { desktop, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
@@ -15,6 +15,7 @@ import { findPanel } from './find-panel';
 import { indentUnitOf } from './indent-unit';
 import { unhurriedLanguage } from './large-code';
 import { leaveEditor, returnToEditor, showPlace } from './left-editors';
+import { fromDisk, othersWords } from './own-undo';
 import { PageKeyboard } from './page-keyboard';
 import { openText, type TextSync, type TextSyncState } from './text-sync';
 import './text-editor.css';
@@ -52,9 +53,6 @@ const PROSE =
 const MOST_TAGS = 300;
 const isWrapped = (name: string, text: string) =>
   PROSE.test(name) && text.split('\n').every((line) => line.split('<').length <= MOST_TAGS);
-
-/** Marks what comes from the file, not from the user. */
-const fromDisk = Annotation.define<true>();
 
 /** Edits a text file in its place. It saves itself, and takes in what others write meanwhile. */
 export function TextFileEditor(props: TextFileEditorProps) {
@@ -162,6 +160,7 @@ function createEditor(
     codeEditorTheme,
     language.of([]),
     EditorView.contentAttributes.of({ 'aria-label': name }),
+    othersWords,
     EditorView.updateListener.of(({ transactions }) => {
       for (const transaction of transactions) {
         if (transaction.docChanged && !transaction.annotation(fromDisk)) sync.edited(transaction.changes);

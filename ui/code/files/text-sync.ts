@@ -2,7 +2,7 @@ import { ChangeSet, Text } from '@codemirror/state';
 import type { VarnokDesktop } from '@varnok/desktop/shared/bridge';
 import { failure } from '@varnok/shell/bridge';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
-import { applyChanges, applyEdits, changeSetBetween, changesApart, editorText, shareLine } from './edited-text';
+import { applyChanges, applyEdits, changeSetBetween, changesApart, editorText, meet } from './edited-text';
 import { textChanges } from './text-changes';
 import { hasTextsInMemory, heldText, holdText, releaseText } from './unsaved-texts';
 
@@ -249,8 +249,8 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
     }
     const before = editorText(disk.text);
     const changes = changeSetBetween(before, editorText(text));
-    if (!edits || shareLine(before, edits, changes)) return ask('changed', theirs);
-    // Both stay: each side changed other lines.
+    if (!edits || meet(before, edits, changes)) return ask('changed', theirs);
+    // Both stay: each side changed other words.
     const own = edits;
     disk = { text, modified };
     edits = own.map(changes);

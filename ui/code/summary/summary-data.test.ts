@@ -16,8 +16,8 @@ it.each([
   ['completed in_progress pending', 'In progress', 1],
   ['completed pending pending', 'Up next', 1],
   ['completed completed', 'Completed', 1],
-  ['completed cancelled', 'Cancelled', 0],
-  ['cancelled cancelled', 'Cancelled', 1],
+  ['completed cancelled', 'Cancelled', 1],
+  ['cancelled cancelled completed', 'Cancelled', 1],
 ])('shows of a plan that is %s: %s', (statuses, label, at) => {
   const plan = statuses.split(' ').map((status, number) => ({ content: String(number), status }));
   expect(planHighlight(plan)).toEqual({ item: plan[at], label });

@@ -61,9 +61,8 @@ export function planHighlight(plan: readonly PlanItem[]): { item: PlanItem; labe
   if (active) return { item: active, label: 'In progress' };
   const next = plan.find(({ status }) => status === 'pending');
   if (next) return { item: next, label: 'Up next' };
-  const item = plan.findLast(({ status }) => status === 'completed') ?? plan.at(-1);
-  const allDone = plan.every(({ status }) => status === 'completed');
-  return item && { item, label: allDone ? 'Completed' : 'Cancelled' };
+  const item = plan.findLast(({ status }) => status !== 'completed') ?? plan.at(-1);
+  return item && { item, label: item.status === 'completed' ? 'Completed' : 'Cancelled' };
 }
 
 export function completedCount(plan: readonly PlanItem[]): number {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { cutLongLines, parseUnifiedDiff } from './diff-lines';
+import { cutLongLines, firstDiffLines, parseUnifiedDiff } from './diff-lines';
 
 const shown = (patch: string, limit?: number) =>
   parseUnifiedDiff(patch, limit).map(({ kind, number, text }) => `${kind} ${number ?? ''} ${text}`);
@@ -48,6 +48,15 @@ it('takes a written file without hunks as new from its first line', () => {
 it('gives no more of a huge diff than is shown', () => {
   const patch = `@@ -0,0 +1,200000 @@\n${'+line\n'.repeat(200_000)}`;
   expect(parseUnifiedDiff(patch, 400)).toHaveLength(400);
+});
+
+it('marks what the beginning of a diff leaves out', () => {
+  const [first, second] = ['@@ -5 +5 @@\n-a\n+b\n', '@@ -30 +30 @@\n-c\n+d\n'];
+  const texts = (patch: string, limit: number) => firstDiffLines(patch, limit).map(({ text }) => text);
+  expect(texts(first + second, 5)).toEqual(['a', 'b', '@@ -30 +30 @@', 'c', 'd']);
+  expect(texts(first + second, 4)).toEqual(['a', 'b', '@@ -30 +30 @@', 'c', '…']);
+  expect(texts('+a\n+b', 2)).toEqual(['a', 'b']);
+  expect(texts('+a\n+b\n+c', 2)).toEqual(['a', 'b', '…']);
 });
 
 it('shows what has changed in a paragraph, and only the beginning of those around it', () => {

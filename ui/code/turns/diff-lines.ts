@@ -47,6 +47,14 @@ export function parseUnifiedDiff(patch: string, limit = Number.POSITIVE_INFINITY
   return lines;
 }
 
+/** The beginning of a unified diff, in which a line of its own stands wherever something is left out. */
+export function firstDiffLines(patch: string, limit: number): DiffLine[] {
+  const parsed = parseUnifiedDiff(patch, limit + 2);
+  // Nobody misses what comes before the first change.
+  const lines = parsed[0]?.kind === 'hunk' ? parsed.slice(1) : parsed;
+  return lines.length > limit ? [...lines.slice(0, limit), { kind: 'hunk', text: '…' }] : lines;
+}
+
 /** So much of what is the same stays on either side of a change. */
 const AROUND = 100;
 

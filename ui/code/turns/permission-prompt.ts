@@ -1,3 +1,4 @@
+import { PERMISSION_KINDS, permissionKind } from '@varnok/desktop/shared/permission-kinds';
 import type { SessionView } from '@varnok/desktop/shared/session-records';
 import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { cutText } from '@varnok/shell/lib/cut-text';
@@ -14,6 +15,8 @@ export interface PermissionPrompt {
   /** What it concerns: a command, an address, a path, the input of an app's action. */
   detail: string;
   message?: string;
+  /** What the user can allow for good, if anything. */
+  lasting?: string;
   /** Set for a change in a connected app. */
   app?: ToolApp['app'];
   account?: string;
@@ -48,13 +51,23 @@ export function permissionPrompt(
 
   const connected = toolAppOf(permission);
   if (describeAppTool(action, connected?.app)?.write) {
+    // Nothing lasting: only the action's name would be kept, and any content allowed.
     const title = describeAppTool(action, connected?.app, input)?.question ?? 'Make this change?';
     return { id, action, ...connected, title, detail: inputText(input) || resourcesText(permission, folder), message };
   }
   const detail = resourcesText(permission, folder) || concern(input, folder);
-  const isMany = action === 'delete' && detail.includes('\n');
-  const title = isMany ? 'Delete these files?' : (PERMISSION_TITLES.get(action) ?? `Allow ${action}?`);
-  return { id, action, title, detail, message };
+  const isMany = detail.includes('\n');
+  const title =
+    action === 'delete' && isMany ? 'Delete these files?' : (PERMISSION_TITLES.get(action) ?? `Allow ${action}?`);
+  return { id, action, title, detail, message, lasting: lastingRight(action, isMany) };
+}
+
+/** As much as the host then allows without asking. */
+function lastingRight(action: string, isMany: boolean): string | undefined {
+  const kind = permissionKind(action);
+  if (kind === 'edit') return isMany ? 'All edits to these files' : 'All edits to this file';
+  if (kind === 'external_directory') return 'This path and all below it';
+  return PERMISSION_KINDS.has(kind) ? 'Exactly this' : undefined;
 }
 
 /** Keys of the steps that the questions are about; empty for a question of a subagent. */

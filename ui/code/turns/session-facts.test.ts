@@ -45,6 +45,16 @@ it.each([
   expect([prompt?.title, prompt?.detail]).toEqual([title, detail]);
 });
 
+it.each([
+  ['patch', ['/shop/a'], 'All edits to this file'],
+  ['patch', ['/shop/a', '/shop/b'], 'All edits to these files'],
+  ['external_directory', ['/data'], 'This path and all below it'],
+  ['shell', ['make\nmake install'], 'Exactly this'],
+  ['delete', ['/shop/a'], undefined],
+])('says what is allowed for good by a question about %s %j', (action, resources, lasting) => {
+  expect(permissionPrompt(view({ permissions: [{ ...asks, action, resources }] }))?.lasting).toBe(lasting);
+});
+
 it('takes the newest finished plan, and only one made after a given message', () => {
   const todo = (content: string, status = 'completed') => ({
     type: 'tool',

@@ -2,7 +2,8 @@ import type { CreateNode } from '@varnok/desktop/shared/service-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { useLayoutEffect, useRef } from 'react';
 import { generateFromNode } from '../actions/generate-graph';
-import { chooseNodeKind, deleteNode, isLocked, nodeOf } from '../actions/node-actions';
+import { chooseNodeKind, deleteNode, isBeingMade, isLocked, nodeOf } from '../actions/node-actions';
+import { stopWaiting } from '../actions/stop-waiting';
 import { isAnyRunPending, isMaker, isPicture, mediumOf, resultOf, runOf } from '../graph/graph-records';
 import { RING_REACH, showPlace } from '../scene/show-place';
 import { type Studio, type StudioState, useStudio, useStudioState } from '../studio';
@@ -30,7 +31,8 @@ export function OrbitChoices({ node, contextual, visible, exited }: OrbitChoices
   const isResting = useStudioState(({ attaching }) => attaching !== undefined);
   const canGenerate = useStudioState((state) => mayGenerate(state, node));
   const hasVideo = useStudioState(({ capabilities }) => capabilities.video);
-  const options = orbitOptions({ kind, hasInputs, hasPicture, contextual });
+  const isMade = useStudioState((state) => isBeingMade(state, node));
+  const options = orbitOptions({ kind, hasInputs, hasPicture, contextual, isBeingMade: isMade });
   const isDisabled = (option: OrbitOption) =>
     isResting ||
     (locked && restsWhileLocked(option)) ||
@@ -98,6 +100,10 @@ function choose(studio: Studio, node: CreateNode, option: OrbitOption): void {
     store.setState({ orbit: undefined });
     // As it is now: the ring may show an older one.
     void generateFromNode(studio, nodeOf(store.getState(), id) ?? node);
+  } else if (option === 'stop') {
+    controlOf(id)?.focus({ preventScroll: true });
+    store.setState({ orbit: undefined });
+    void stopWaiting(studio);
   } else if (option === 'attach') {
     store.setState({ attachTo: id });
     document.querySelector<HTMLInputElement>('.create-files')?.click();

@@ -1,7 +1,8 @@
 import type { CreateNode } from '@varnok/desktop/shared/service-records';
 import type { IconName } from '@varnok/shell/kit/icon';
 
-export type OrbitOption = 'instruction' | 'image' | 'video' | 'generate' | 'settings' | 'attach' | 'preview' | 'delete';
+export type OrbitOption =
+  'instruction' | 'image' | 'video' | 'generate' | 'stop' | 'settings' | 'attach' | 'preview' | 'delete';
 
 interface OptionLook {
   label: string;
@@ -15,6 +16,7 @@ const looks: Readonly<Record<OrbitOption, OptionLook>> = {
   image: { label: 'Image', icon: 'image' },
   video: { label: 'Video', icon: 'video' },
   generate: { label: 'Generate', icon: 'arrow-up' },
+  stop: { label: 'Stop', icon: 'x' },
   settings: { label: 'Settings', icon: 'sliders-horizontal' },
   attach: { label: 'Attach', icon: 'image-plus' },
   preview: { label: 'Preview', icon: 'image' },
@@ -31,14 +33,16 @@ interface RingOf {
   hasPicture: boolean;
   /** Opened by a right click. */
   contextual: boolean;
+  isBeingMade: boolean;
 }
 
 /** What a bubble offers, in the order of its ring. */
-export function orbitOptions({ kind, hasInputs, hasPicture, contextual }: RingOf): OrbitOption[] {
+export function orbitOptions({ kind, hasInputs, hasPicture, contextual, isBeingMade }: RingOf): OrbitOption[] {
   if (!kind) return ['instruction', 'image', 'video', 'delete'];
   if (kind === 'instruction') return ['settings', 'delete'];
   const options: [OrbitOption, boolean][] = [
-    ['generate', hasInputs],
+    ['generate', hasInputs && !isBeingMade],
+    ['stop', isBeingMade],
     ['settings', true],
     ['attach', kind !== 'video'],
     ['preview', contextual && hasPicture],
@@ -48,4 +52,4 @@ export function orbitOptions({ kind, hasInputs, hasPicture, contextual }: RingOf
 }
 
 /** While something is made of a bubble, it can still be looked at. */
-export const restsWhileLocked = (option: OrbitOption) => option !== 'settings' && option !== 'preview';
+export const restsWhileLocked = (option: OrbitOption) => !['stop', 'settings', 'preview'].includes(option);

@@ -14,8 +14,8 @@ const GONE = 'This temporary canvas has expired or was discarded.';
 const FIRST_RETRY_MS = 1000;
 const LAST_RETRY_MS = 15_000;
 
-/** Opens a session: the given one, else the one that the address names, else the newest. */
-export async function loadSession(studio: Studio, id?: string, retry = FIRST_RETRY_MS): Promise<void> {
+/** Opens a session: the given one, with null a new one, else the one that the address names, else the newest. */
+export async function loadSession(studio: Studio, id?: string | null, retry = FIRST_RETRY_MS): Promise<void> {
   const { work, store, gone } = studio;
   if (!isIdle(studio)) return;
   // What can't be stored now is kept with its session.
@@ -46,7 +46,7 @@ async function refreshList({ store }: Studio): Promise<void> {
 }
 
 /** Until there was an answer, neither the history nor what can be made is known. */
-function askAgain(studio: Studio, id: string | undefined, delay: number): void {
+function askAgain(studio: Studio, id: string | null | undefined, delay: number): void {
   const { store, gone } = studio;
   const next = Math.min(2 * delay, LAST_RETRY_MS);
   const timer = setTimeout(async () => {
@@ -62,7 +62,8 @@ function askAgain(studio: Studio, id: string | undefined, delay: number): void {
   gone.addEventListener('abort', () => clearTimeout(timer));
 }
 
-async function openFound(studio: Studio, id: string | undefined): Promise<void> {
+async function openFound(studio: Studio, id: string | null | undefined): Promise<void> {
+  if (id === null) return startDraft(studio);
   const { store, gone } = studio;
   const query = new URLSearchParams(location.search);
   const temporary = id === undefined && query.get('draft') === '1' ? temporaryId(studio) : undefined;

@@ -30,6 +30,17 @@ test('a sentence beside a long path keeps several words a line', async () => {
   expect(words.getClientRects().length).toBeLessThan(4);
 });
 
+test('the points of a task are indented', async () => {
+  await showText('- [ ] Two copies\n  - one for the daughter');
+  const startOf = (text: string) => {
+    const words = document.createRange();
+    words.selectNodeContents(page.getByText(text).element());
+    return words.getClientRects()[0]?.left;
+  };
+  await expect.element(page.getByText('one for the daughter')).toBeVisible();
+  expect(startOf('one for the daughter')).toBeGreaterThan(startOf('Two copies') ?? Number.NaN);
+});
+
 test('a text reads from its own side, and code is copied without the name of its language', async () => {
   const place = await showText('مرحبا `a.ts`.\n\n- أول\n\nHello\n\n```ts\nlet a;\n```');
   await expect.element(page.getByText('let a;')).toBeVisible();

@@ -64,6 +64,15 @@ export function writeChatDrafts(user: string, conversation: string, drafts: obje
   else if (persistent.read(key) !== null) persistent.remove(key);
 }
 
+/** The drafts of all conversations, here and on disk. */
+export const allChatDrafts = (user: string): unknown[] =>
+  [perWindow, persistent].flatMap((area) =>
+    area
+      .keys()
+      .filter((key) => key.startsWith(chatDraftKey(user, '')))
+      .map(area.readJson),
+  );
+
 export function removeChatDrafts(user: string, conversation: string) {
   const key = chatDraftKey(user, conversation);
   perWindow.remove(key);

@@ -134,6 +134,17 @@ test('a document shows once it is converted, and says when it can’t be', async
   await expect.element(page.getByRole('alert')).toHaveTextContent('The file is unavailable.');
 });
 
+test.each([
+  ['beside the conversation', true],
+  ['over it', false],
+])('to select all %s means the text of the file that was clicked', async (_, docked) => {
+  const content = { 'GET content': [() => new Response('Dear Ms Keller')] };
+  await open({ kind: 'md', mime: 'text/markdown' }, content, docked);
+  await page.getByText('Dear Ms Keller').click();
+  await userEvent.keyboard('{Control>}a{/Control}');
+  expect(String(getSelection())).toBe('Dear Ms Keller');
+});
+
 test('Markdown shows without what its author could misuse', async () => {
   await open(
     { kind: 'md', mime: 'text/markdown' },

@@ -45,6 +45,10 @@ export function FileViewer(props: FileViewerProps) {
         onClose();
       } else if (event.key === 'Tab' && !docked && panel.current) {
         keepFocus(event, focusableElements(panel.current));
+      } else if (isSelectAll(event) && panel.current && isMeant(panel.current, event.target)) {
+        event.preventDefault();
+        const text = panel.current.querySelector('.source-document, .source-text, .pdf-area');
+        if (text) getSelection()?.selectAllChildren(text);
       }
     };
     window.addEventListener('keydown', press);
@@ -145,6 +149,15 @@ export function FileViewer(props: FileViewerProps) {
       </div>
     </section>
   );
+}
+
+const isSelectAll = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) =>
+  (ctrlKey || metaKey) && !altKey && !shiftKey && key.toLowerCase() === 'a';
+
+/** Whether a key outside of fields is for the file. One that covers the page gets also those that nothing else has. */
+function isMeant(panel: HTMLElement, target: EventTarget | null): boolean {
+  if (!(target instanceof Element) || target.matches('input, [contenteditable="true"]')) return false;
+  return panel.contains(target) || (target === document.body && panel.ariaModal === 'true');
 }
 
 /** Keeps the shown version in sight: the file's name and tools come later, and take room from the versions. */

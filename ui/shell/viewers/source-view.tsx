@@ -42,7 +42,7 @@ export function FileSourceView({ url, kind = 'txt', close, leavePreview }: FileS
     }
     if (MARKDOWN.includes(kind)) {
       return (
-        <article className="source-document markdown">
+        <article className="source-document markdown" tabIndex={0}>
           <Markdown text={text} components={PLAIN_LINKS} skipHtml />
         </article>
       );

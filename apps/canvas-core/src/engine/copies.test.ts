@@ -82,6 +82,17 @@ test.each([
   expect(layerOf(engine, copy)?.layer.style).toEqual({ position: 'absolute', ...near });
 });
 
+test('the copy of a text is called by its own words once it has some, unless somebody gave it a name', () => {
+  const [price, named] = [text('price', { name: '2,80 €', content: '2,80 €' }), text('named', { content: '2,80 €' })];
+  const engine = new CanvasSessionEngine(documentWith([frame('f', [price, named])]));
+  const copies = engine.duplicateLayers({ ids: ['price', 'named'] }, user).data.createdIds;
+  engine.editLayers(
+    copies.map((layerId) => ({ layerId, setText: '4,00 €' })),
+    user,
+  );
+  expect(copies.map((id) => layerOf(engine, id)?.layer.name)).toEqual(['4,00 €', 'named copy']);
+});
+
 test('a copy outlives the section of its source', () => {
   const engine = start();
   const write = (id: string) =>

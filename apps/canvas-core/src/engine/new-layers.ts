@@ -10,18 +10,24 @@ export function layerName(name: string, actor: Actor, fallback: string): string 
   return name.replace(/[\s·]+/g, ' ').trim() || fallback;
 }
 
+const COPY = /^(.*) copy(?: (\d+))?$/s;
+
 /** "Card copy" for a copy of "Card", and "Card copy 2" for a copy of that. */
 export function copyName(original: string): string {
-  const [, name, number = 1] = /^(.*) copy(?: (\d+))?$/s.exec(original) ?? [];
+  const [, name, number = 1] = COPY.exec(original) ?? [];
   return name === undefined ? `${original} copy` : `${name} copy ${Number(number) + 1}`;
 }
 
 /** The first letters of a text become its name: so many where the editor makes it, and where an agent does. */
 const NAME_LENGTHS = [32, 48];
 
-/** A text's name after it was reworded: one that was taken from its words follows them, one that somebody gave it stays. */
+/**
+ * A text's name after it was reworded: one that was taken from its words follows them, also where
+ * it was copied with these. One that somebody gave it stays.
+ */
 export function followingName(name: string, before: string, after: string): string {
-  const length = NAME_LENGTHS.find((each) => collapsed(before).slice(0, each).trim() === name.trim());
+  const names = [name, COPY.exec(name)?.[1]].map((one) => one?.trim());
+  const length = NAME_LENGTHS.find((each) => names.includes(collapsed(before).slice(0, each).trim()));
   return (length !== undefined && name.trim() && collapsed(after).slice(0, length).trim()) || name;
 }
 

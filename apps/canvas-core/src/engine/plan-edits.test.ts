@@ -128,6 +128,67 @@ test.each<[string, LayerPatch, Actor, string]>([
   expect({}).not.toHaveProperty('x');
 });
 
+test('a layer scales at its place with all lengths of its look and of what is in it, in one step to undo', () => {
+  const typography = {
+    fontFamily: '"Pixel 8px"',
+    fontSize: 24,
+    fontWeight: 700,
+    lineHeight: '1.5',
+    letterSpacing: '2px',
+  };
+  const line = { color: 'var(--cv-color-line)', width: 3, align: 'inside' };
+  const menu = box(
+    'menu',
+    [
+      text('dish', {
+        style: { x: 10, y: 21, margin: '0' },
+        typography,
+        pseudoCss: [{ pseudo: '::first-letter', decls: { 'font-size': '48px' } }],
+      }),
+      shape('rule', {
+        style: { width: '50%', stroke: line, radius: '6px 50%', zIndex: 4, extraCss: { 'text-indent': '8px' } },
+      }),
+      icon('star', { strokeWidth: 2 }),
+      path('cup', { strokeWidth: '2', style: { width: '30px' } }),
+    ],
+    {
+      layout: { gap: 'var(--cv-space-m)', padding: '8px 1rem' },
+      style: { x: 100, width: '200px', margin: '10px', shadow: '0 2px 4px red', fill: 'url(a/10px.png)' },
+    },
+  );
+  const doc = {
+    ...documentWith([frame('board', [menu])]),
+    tokens: { ...documentWith([]).tokens, spacing: { m: '12px' } },
+  };
+  const engine = new CanvasSessionEngine(doc);
+  engine.editLayers([{ layerId: 'menu', scale: 0.5 }], { actor: 'user' });
+  expect(findLayerInDoc(engine.snapshot(), 'menu')?.layer).toEqual({
+    ...menu,
+    layout: { gap: '6px', padding: '4px 0.5rem' },
+    style: { ...menu.style, width: '100px', shadow: '0 1px 2px red' },
+    children: [
+      text('dish', {
+        style: { x: 5, y: 10.5, margin: '0' },
+        typography: { ...typography, fontSize: 12, letterSpacing: '1px' },
+        pseudoCss: [{ pseudo: '::first-letter', decls: { 'font-size': '24px' } }],
+      }),
+      shape('rule', {
+        style: {
+          width: '50%',
+          stroke: { ...line, width: 1.5 },
+          radius: '3px 50%',
+          zIndex: 4,
+          extraCss: { 'text-indent': '4px' },
+        },
+      }),
+      icon('star', { strokeWidth: 2, size: 10 }),
+      path('cup', { strokeWidth: '2', style: { width: '15px' } }),
+    ],
+  });
+  engine.undo();
+  expect(findLayerInDoc(engine.snapshot(), 'menu')?.layer).toEqual(menu);
+});
+
 test('an agent may place a layer freely, and the user may move any', () => {
   expect(edit({ layerId: 'text', move: { x: 1 }, setStyle: { position: 'absolute' } }, 'agent')?.style?.x).toBe(1);
   expect(edit({ layerId: 'text', move: { x: 1, y: 2 } })?.style).toEqual({ x: 1, y: 2 });

@@ -26,6 +26,7 @@ import { readPrimitives } from '../markup/safe-markup';
 import type { Draft, Plan } from './draft';
 import { type Change, deletedItem } from './history';
 import { followingName, layerName } from './new-layers';
+import { lengthScaler } from './scaled-fields';
 import { writtenFields } from './written-fields';
 
 /** New values of fields; null removes a field. */
@@ -48,6 +49,8 @@ export interface LayerPatch {
   readonly replacePath?: PathPatch;
   readonly move?: { readonly x?: number; readonly y?: number };
   readonly resize?: { readonly width?: number | string; readonly height?: number | string };
+  /** How many times as large a layer becomes with all that is in it, before anything else is set. */
+  readonly scale?: number;
   readonly reorder?: Reorder;
   readonly direction?: string;
 }
@@ -108,17 +111,22 @@ type SetField = (field: string, value: unknown) => void;
 
 function fieldSetter(draft: Draft, id: string): SetField {
   return (path, given) => {
-    let item = findItemInDoc(draft.doc, id);
+    const item = findItemInDoc(draft.doc, id);
     if (!item) return;
-    for (const [field, value] of writtenFields(isFrameLocation(item) ? item.frame : item.layer, path, given)) {
-      const before = getNestedField(isFrameLocation(item) ? item.frame : item.layer, field);
-      if (JSON.stringify(before) === JSON.stringify(value)) continue;
-      const change = { field, before, after: frozenCopy(value) };
-      if (isFrameLocation(item)) draft.add({ kind: 'frame_prop', frameId: id, ...change });
-      else draft.add({ kind: 'layer_prop', frameId: item.frame?.id ?? null, layerId: id, ...change });
-      item = findItemInDoc(draft.doc, id) ?? item;
-    }
+    const written = writtenFields(isFrameLocation(item) ? item.frame : item.layer, path, given);
+    for (const [field, value] of written) setField(draft, id, field, value);
   };
+}
+
+/** Sets this field and no other, whatever else says the same. */
+function setField(draft: Draft, id: string, field: string, value: unknown): void {
+  const item = findItemInDoc(draft.doc, id);
+  if (!item) return;
+  const before = getNestedField(isFrameLocation(item) ? item.frame : item.layer, field);
+  if (JSON.stringify(before) === JSON.stringify(value)) return;
+  const change = { field, before, after: frozenCopy(value) };
+  if (isFrameLocation(item)) draft.add({ kind: 'frame_prop', frameId: id, ...change });
+  else draft.add({ kind: 'layer_prop', frameId: item.frame?.id ?? null, layerId: id, ...change });
 }
 
 /** Names that reach an object's prototype instead of a field. */
@@ -185,6 +193,7 @@ function planLayerEdit(draft: Draft, location: LayerLocation, patch: LayerPatch,
   checkLayerPatch(location, patch, actor);
   const set = fieldSetter(draft, layer.id);
   draft.touch(location);
+  if (patch.scale !== undefined) scaleLayer(draft, layer, lengthScaler(draft.doc, patch.scale));
   setCommon(set, layer, patch, actor);
   let { setStyle } = patch;
   if (patch.reorder && !isSamePlace(location, patch.reorder)) {
@@ -218,6 +227,16 @@ function planLayerEdit(draft: Draft, location: LayerLocation, patch: LayerPatch,
   if (layer.kind === 'shape' && layer.shape === 'line' && patch.setLine) set('line', patch.setLine);
   if (layer.kind === 'path' && patch.replacePath) setPath(set, patch.replacePath);
   if (patch.reorder) reorderLayer(draft, location, patch.reorder);
+}
+
+/** Where a layer lies in its container, which keeps its size. */
+const OWN_PLACE = /^style\.(?:x|y|left|top|right|bottom|inset|margin\w*)$/;
+
+function scaleLayer(draft: Draft, layer: LayerNode, scaled: ReturnType<typeof lengthScaler>, isInside = false): void {
+  for (const [field, value] of scaled(layer)) {
+    if (isInside || !OWN_PLACE.test(field)) setField(draft, layer.id, field, value);
+  }
+  if (layer.kind === 'frame') for (const child of layer.children) scaleLayer(draft, child, scaled, true);
 }
 
 /** What says where a layer lies, and nothing of one in the flow. */

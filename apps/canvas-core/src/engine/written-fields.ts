@@ -17,14 +17,15 @@ const PROPERTIES = new Map<string, string>(
 const ORDER: readonly string[] = [...PROPERTIES.keys()];
 PROPERTIES.set('style.x', 'left').set('style.y', 'top').set('style.stroke', 'border');
 
-type Field = readonly [path: string, value: unknown];
+export type Field = readonly [path: string, value: unknown];
 
-function propertyOf([path, value]: Field): string {
+export function propertyOf([path, value]: Field): string {
   if (path === 'style.fill' && typeof value === 'string' && isPicture(value)) return 'background-image';
   return PROPERTIES.get(path) ?? (path.startsWith(EXTRA) ? path.slice(EXTRA.length) : '');
 }
 
-function storedFields(item: CanvasFrame | LayerNode): Field[] {
+/** All that a layer or frame says of its look, with what is written as plain CSS. */
+export function storedFields(item: CanvasFrame | LayerNode): Field[] {
   const fields = MAPS.flatMap((map) =>
     Object.entries(item[map] ?? {}).flatMap(([name, value]): Field[] =>
       map === 'style' && name === 'extraCss' && isRecord(value)

@@ -276,15 +276,19 @@ function fields(map: FieldMap | undefined, known: readonly Field[]): Declaration
 }
 
 export function cssValue(property: string, value: unknown): string {
-  return typeof value === 'number' && LENGTH.test(property) ? `${value}px` : text(value);
+  return typeof value === 'number' && isLength(property) ? `${value}px` : text(value);
 }
 
 /** A number 0 usually stands for nothing set, but these aren't 0 by themselves. */
 const COUNTS_AS_ZERO = /^(?:margin|padding|flex-shrink)/;
 
-/** Properties that take no number without a unit; agents mean pixels. */
+/** Whether a property takes no number without a unit; agents mean pixels. */
+export function isLength(property: string): boolean {
+  return LENGTH.test(property);
+}
+
 const LENGTH =
-  /^(?:(?:row-|column-)?gap|(?:min-|max-)?(?:width|height)|inset|(?:padding|margin)(?:-\w+)?|border-radius|flex-basis|letter-spacing)$/;
+  /^(?:(?:row-|column-)?gap|(?:min-|max-)?(?:width|height)|inset|left|top|right|bottom|(?:padding|margin)(?:-\w+)?|border-radius|flex-basis|font-size|letter-spacing)$/;
 
 function finished(list: Declaration[], visible: boolean | undefined): Declaration[] {
   const safe = list.filter(([property, value]) => isSafeDeclaration(property, value));

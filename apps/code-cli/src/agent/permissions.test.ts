@@ -21,6 +21,7 @@ test.each<[PermissionProfile['mode'], string, string[], string]>([
   ['ask', 'external_directory', ['/data', '/etc'], 'ask'],
   ['ask', 'webfetch', ['https://a.example/'], 'allow'],
   ['ask', 'patch', ['/p/made.txt'], 'allow'],
+  ['ask', 'write', ['/p/made.txt/now a folder'], 'ask'],
   // Leave to edit a file is none to delete it.
   ['ask', 'delete', ['/p/made.txt'], 'ask'],
   ['custom', 'delete', ['/p/made.txt'], 'ask'],

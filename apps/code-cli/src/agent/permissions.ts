@@ -41,11 +41,10 @@ export function decide({ action, resources, directory, profile, rules }: Decisio
   return resources.every((resource) => known.some((each) => covers(each, resource))) ? 'allow' : 'ask';
 }
 
-/** A folder covers what lies in it; commands and addresses must be the very same. */
+/** A folder outside covers what lies in it; files to edit, commands and addresses must be the very same. */
 function covers(rule: AlwaysAllowRule, resource: string): boolean {
   if (rule.resource === resource) return true;
-  if (rule.action !== 'external_directory' && rule.action !== 'edit') return false;
-  return isAbsolute(rule.resource) && isInside(rule.resource, resource);
+  return rule.action === 'external_directory' && isAbsolute(rule.resource) && isInside(rule.resource, resource);
 }
 
 /** Actions the user allowed for good. */

@@ -23,7 +23,7 @@ import { changesBetween, filesToRestore, fork, redo, stepBack, undo } from '../s
 import { deliver, hasArrived, userMessage } from '../sessions/sending';
 import type { Session } from '../sessions/session';
 import { subagentView } from '../sessions/session-view';
-import { titleOf } from '../sessions/title';
+import { titleOf, titleOfFork } from '../sessions/title';
 import { firstAnswer } from '../tools/tool';
 import { commandMessage } from './commands';
 
@@ -94,7 +94,7 @@ export const sessionMethods = {
   ),
   'session.duplicate': method(inFolder, async ({ id }, host) => {
     const { records } = await host.sessions.open(id);
-    const copy = await host.sessions.copy(id, records.title);
+    const copy = await host.sessions.copy(id, titleOfFork(records.title, host.sessions.summaries()));
     host.folders.show(copy);
     return copy.id;
   }),

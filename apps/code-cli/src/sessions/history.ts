@@ -13,7 +13,7 @@ import type { FileChange, Session, StepBack } from './session';
 import { bringBack, changesAsDiffs, type Return, waysBack } from './snapshots';
 import { restoreStashes } from './stashes';
 import { stillStaged } from './still-staged';
-import { nameSession, titleOf } from './title';
+import { nameSession, titleOf, titleOfFork } from './title';
 import { commandsEnded, waitFor } from './unsettled';
 
 const STAYED = 'Some of what commands changed may have stayed: not all of it could be remembered.';
@@ -200,7 +200,7 @@ export async function redo(host: CodeHost, session: Session): Promise<void> {
 /** A new session that knows everything before the message, and the message as its draft, which names it. */
 export async function fork(host: CodeHost, session: Session, id: string): Promise<RestoreDraft & { session: string }> {
   const message = visibleRequest(session, id);
-  const title = titleOf(message);
+  const title = titleOfFork(titleOf(message), host.sessions.summaries());
   const copy = await host.sessions.copy(session.id, title, id);
   copy.keep({ set: { forkTitle: title } });
   return { ...restoredDraft(message), session: copy.id };

@@ -1,10 +1,7 @@
 import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
 import {
-  APPSHOT_FILE_PREFIX,
   COMMENT_FILE_PREFIX,
   isCaptureFile,
-  MARKS_INDEX_NAME,
-  readCaptureCount,
   readMarkedName,
   VISUAL_REFERENCE_NAME,
 } from '@varnok/desktop/shared/message-texts';
@@ -18,14 +15,10 @@ export function objectiveOf({ text, metadata }: UserMessage): string | undefined
   return objective?.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&');
 }
 
-/**
- * A sent message as the draft it was. Pictures of windows and web pages belong to captures that a draft
- * can't take back; one that stands nowhere else keeps them as mere pictures.
- */
-export function restoredDraft(message: UserMessage, keepsCaptures = false): RestoreDraft {
+/** A sent message as the draft it was; captures of windows and web pages come back as mere pictures. */
+export function restoredDraft(message: UserMessage): RestoreDraft {
   const objective = objectiveOf(message);
   const files = otherFiles(message);
-  const captures = keepsCaptures ? 0 : captureCount(files, pictures(message));
   const paths = pictureFiles(files);
   const named = files.flatMap(({ uri, name, mention }) =>
     uri && !uri.startsWith('data:') ? [{ uri, name, ...(mention ? { mention } : {}) }] : [],
@@ -37,7 +30,7 @@ export function restoredDraft(message: UserMessage, keepsCaptures = false): Rest
     offset: 0,
     skills: message.skills ?? [],
     files: named,
-    images: pictures(message).flatMap((image, at) => (at < captures ? [] : draftImage(image, paths.get(at + 1)))),
+    images: pictures(message).flatMap((image, at) => draftImage(image, paths.get(at + 1))),
     attached: attachedDocuments(files),
   };
 }
@@ -52,19 +45,4 @@ function draftImage({ name, mime, data, mention }: MessageFile, path?: string): 
   const image = { mime, data, ...(mention ? { mention } : {}), ...(path ? { path } : {}) };
   const marked = readMarkedName(name);
   return [typeof marked?.name === 'string' ? { ...image, name: marked.name, marks: marked.marks } : { ...image, name }];
-}
-
-/**
- * Pictures of captures come first. Their number stands in the index of marks; without one,
- * each window has a picture, and a page's comment has one when it names it.
- */
-function captureCount(files: readonly MessageFile[], images: readonly MessageFile[]): number {
-  const index = files.find(({ name }) => name === MARKS_INDEX_NAME);
-  if (index) return readCaptureCount(inlineText(index) ?? '');
-  let count = files.filter(({ name }) => isCaptureFile(name, APPSHOT_FILE_PREFIX)).length;
-  for (const text of commentsOf(files)) {
-    const name = images[count]?.name.replace(/\.png$/, '');
-    if (name && text.includes(name)) count++;
-  }
-  return count;
 }

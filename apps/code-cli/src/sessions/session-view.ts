@@ -83,7 +83,7 @@ function sessionView({ id, records, live }: Session): Omit<SessionView, 'message
     permissions: live.permissions,
     forms: live.forms,
     inbox: records.queue.map(inboxEntry),
-    returned: records.returned?.map((message) => ({ id: message.id, draft: restoredDraft(message, true) })),
+    returned: records.returned?.map((message) => ({ id: message.id, draft: restoredDraft(message) })),
     retrying: live.retrying,
     compacting: live.compacting,
     compactionFailed: live.compactionFailed,

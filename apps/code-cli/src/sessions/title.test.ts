@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Session } from './session';
-import { nameSession, titleFrom, titleOf } from './title';
+import { nameSession, titleFrom, titleOf, titleOfFork } from './title';
 
 test.each([
   ['\n  Mend the cart \nplease', 'Mend the cart'],
@@ -39,6 +39,20 @@ test.each([
   ],
 ])('a message “%s” names its session', (text, more, title) => {
   expect(titleOf({ type: 'user', id: 'm', text, time: { created: 0 }, ...more })).toBe(title);
+});
+
+test.each([
+  ['Text', ['Text'], 'Fork of Text'],
+  ['Fork of Text', ['Text', 'Fork of Text'], 'Fork 2 of Text'],
+  ['Text', ['Text', 'Fork of Text', 'Fork 2 of Text'], 'Fork 3 of Text'],
+  ['New session', ['New session'], 'New session'],
+])('a fork of “%s” beside %j is called “%s”', (title, others, name) => {
+  expect(
+    titleOfFork(
+      title,
+      others.map((each) => ({ title: each })),
+    ),
+  ).toBe(name);
 });
 
 test('a copy is named after its own messages, also once it went back into those it took over', () => {

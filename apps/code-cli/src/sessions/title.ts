@@ -43,6 +43,17 @@ export function titleOf(message: UserMessage): string {
   return titleFrom(fromFirstWord(words, names).replace(MENTION, '$1'));
 }
 
+/** Tells a fork from the other sessions, also where a list has no room for the end of a title. */
+export function titleOfFork(title: string, others: readonly { title?: string }[]): string {
+  const isFree = (name: string) => !others.some((each) => each.title === name);
+  // The first words are still to come.
+  if (title === UNNAMED || isFree(title)) return title;
+  const original = title.replace(/^Fork(?: \d+)? of /, '');
+  let name = `Fork of ${original}`;
+  for (let number = 2; !isFree(name); number++) name = `Fork ${number} of ${original}`;
+  return name;
+}
+
 const titles = (messages: Session['messages']) =>
   messages.flatMap((message) => (message.type === 'user' ? [titleOf(message)] : []));
 

@@ -56,6 +56,7 @@ const patchFields = {
   ),
   move: v.optional(v.object({ x: v.optional(finite), y: v.optional(finite) })),
   resize: v.optional(v.object({ width: length, height: length })),
+  scale: v.optional(v.pipe(finite, v.gtValue(0))),
   reorder: v.optional(v.object({ index: finite, frameId: idOrNull, parentId: idOrNull })),
   direction: text,
 };

@@ -326,6 +326,20 @@ test('the chosen theme reaches page and shell, and unsaved changes are known', a
   });
 });
 
+test('the browser keeps nothing that was typed into a field', async () => {
+  const { window, driver, first } = await openWindow();
+  await first.setContent('<form><input name="chat"></form>');
+  await first.locator('input').pressSequentially('Halloran estate');
+  await first.keyboard.press('Enter');
+  await first.waitForURL('**/*chat=Halloran*');
+  await driver.close();
+  window.host.app.quit();
+  await window.exited;
+  const kept = await readFile(join(window.folder, 'data/window/Default/Web Data'));
+  await window.end();
+  expect(kept.includes('Halloran')).toBe(false);
+});
+
 test('history begins with the first page, and a page that crashed can be loaded again', async () => {
   const { window, driver, first } = await openWindow();
   expect(await first.evaluate(() => history.length)).toBe(1);

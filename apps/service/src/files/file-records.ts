@@ -30,8 +30,13 @@ const DAY_MS = 24 * 3_600_000;
 /** Uploads and results: a row each, and the bytes beside it. */
 export interface FileRecords {
   readonly stored: StoredFiles;
-  /** Stores the bytes, then their record. */
-  add(file: NewFile, content: Uint8Array | string, forms?: Partial<Record<Form, Uint8Array>>): Promise<FileRow>;
+  /** Stores the bytes, then their record; `warningOf` looks at the file in between. */
+  add(
+    file: NewFile,
+    content: Uint8Array | string,
+    forms?: Partial<Record<Form, Uint8Array>>,
+    warningOf?: (file: FileRow) => Promise<string | undefined>,
+  ): Promise<FileRow>;
   /** Nothing for files of other accounts. */
   find(account: string, id: string): FileRow | undefined;
   /** The same, for a request that can't go on without it. */
@@ -56,7 +61,7 @@ export function createFileRecords(database: Database, stored: StoredFiles, now: 
   return {
     stored,
     find,
-    async add(file, content, forms = {}) {
+    async add(file, content, forms = {}, warningOf) {
       const id = randomUUID();
       const row: FileRow = {
         owner: null,
@@ -73,6 +78,7 @@ export function createFileRecords(database: Database, stored: StoredFiles, now: 
       try {
         await stored.write(id, content);
         for (const [form, bytes] of Object.entries(forms)) await stored.write(id, bytes, form as Form);
+        row.warning = (await warningOf?.(row)) ?? row.warning;
         database.insert('files', { ...row });
       } catch (error) {
         // Nobody would find them, and a full disk needs their room.
@@ -115,14 +121,16 @@ export function createFileRecords(database: Database, stored: StoredFiles, now: 
       return () => stored.remove(idsOf(rows));
     },
     async remove({ id }) {
-      database.run('delete from files where id = ?', id);
+      database.erase(() => database.run('delete from files where id = ?', id));
       await stored.remove([id]);
     },
     async sweep() {
       const old = now() - UNUSED_DAYS * DAY_MS;
-      const unused = database.all<{ id: string }>(
-        `delete from files where reference = 'attachment' and used = 0 and created_at < ? returning id`,
-        old,
+      const unused = database.erase(() =>
+        database.all<{ id: string }>(
+          `delete from files where reference = 'attachment' and used = 0 and created_at < ? returning id`,
+          old,
+        ),
       );
       await stored.remove(idsOf(unused));
       const known = new Set(idsOf(database.all<{ id: string }>('select id from files')));

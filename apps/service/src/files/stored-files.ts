@@ -37,6 +37,7 @@ export async function openStoredFiles(folder: string): Promise<StoredFiles> {
   await mkdir(folder, { recursive: true });
   /** Their records may still be on the way. */
   const written = new Set<string>();
+  const removed = new Set<string>();
   const path = (id: string, form?: Form) => join(folder, form ? `${id}.${form}` : id);
   const removeAll = (paths: readonly string[]) => inGroups(paths, 50, (file) => rm(file, { force: true }));
   return {
@@ -44,8 +45,11 @@ export async function openStoredFiles(folder: string): Promise<StoredFiles> {
     async write(id, bytes, form) {
       written.add(id);
       await writeFileAtomically(path(id, form), bytes);
+      // A document may have been deleted while it was read.
+      if (removed.has(id)) await removeAll([path(id, form)]);
     },
     async remove(ids) {
+      for (const id of ids) removed.add(id);
       await removeAll(ids.flatMap((id) => [path(id), ...FORMS.map((form) => path(id, form))]));
     },
     async sweep(isKnown) {

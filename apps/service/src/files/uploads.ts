@@ -1,7 +1,6 @@
-import type { IncomingHttpHeaders } from 'node:http';
+import type { IncomingHttpHeaders, IncomingMessage } from 'node:http';
 import { type ChatUpload, documentKinds } from '@varnok/desktop/shared/service-records';
 import { oneOf } from '@varnok/desktop/shared/values';
-import type { Database } from '../database';
 import { json, Refusal, type SignedInRoutes } from '../http/answer';
 import { readBytes } from '../http/request-body';
 import type { Endings } from '../products/endings';
@@ -29,12 +28,13 @@ export const uploadRecord = ({ id, name, kind, warning }: FileRow): ChatUpload =
 });
 
 /** Takes pictures and documents before a message or bubble names them. */
-export function uploadRoutes(
-  database: Database,
-  files: FileRecords,
-  texts: DocumentTexts,
-  endings: Endings,
-): SignedInRoutes {
+export function uploadRoutes(files: FileRecords, texts: DocumentTexts, endings: Endings): SignedInRoutes {
+  const handOver = async ({ socket }: IncomingMessage, file: FileRow) => {
+    // Nobody learns its id any more, to send it or to remove it.
+    if (socket.destroyed) await files.remove(file);
+    return json(uploadRecord(file));
+  };
+
   return {
     'POST /api/chat/images': async ({ account, headers, request }) => {
       const name = nameOf(headers, 'Picture');
@@ -47,7 +47,7 @@ export function uploadRoutes(
         throw new Refusal(422, `${name} is damaged.`);
       });
       const file = { account, owner, reference: 'attachment', name, mime, kind: 'image', ...size } as const;
-      return json(uploadRecord(await files.add(file, content, { small })));
+      return handOver(request, await files.add(file, content, { small }));
     },
 
     'POST /api/chat/documents': async ({ account, headers, request }) => {
@@ -62,10 +62,7 @@ export function uploadRoutes(
       }
       const mime = documentType(content, kind);
       const file = { account, owner: endings.named(headers), reference: 'attachment', name, mime, kind } as const;
-      const stored = await files.add(file, content);
-      const warning = await texts.prepare(stored, content);
-      if (warning) database.update('files', stored.id, { warning });
-      return json(uploadRecord({ ...stored, warning: warning ?? null }));
+      return handOver(request, await files.add(file, content, {}, (stored) => texts.prepare(stored, content)));
     },
 
     // Of either kind. One that is gone already needs no second answer.

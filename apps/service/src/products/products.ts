@@ -92,7 +92,7 @@ async function wire(
       ...sendingRoutes({ database, records, files, answers, renew: temporary.renew, now }),
       ...temporary.routes,
       ...sessions.routes,
-      ...uploadRoutes(database, files, texts, endings),
+      ...uploadRoutes(files, texts, endings),
       ...fileRoutes(files, conversions),
     },
     async forget(account) {

@@ -17,7 +17,7 @@ export interface FileToolOptions {
   texts: DocumentTexts;
   /** Those that the model knows of, by the names that it knows. */
   documents: ReadonlyMap<string, FileRow>;
-  /** The file that the message is about. */
+  /** The file that the message is about, and that a call without a name writes anew. */
   open?: FileRow;
   store: (file: NewFile, content: string) => Promise<FileRow>;
   written: (file: ChatGeneratedFile) => void;
@@ -106,14 +106,15 @@ function writeFile(options: FileToolOptions): AnswerTool {
     name: 'write_file',
     description:
       'Hand the user a text file: Markdown, CSV, JSON, HTML, SVG or code. Use it when they ask for a file, or for more ' +
-      'than reads well in a conversation. The same name again makes the next version, so always give the whole text.',
+      'than reads well in a conversation. The name of a file that you made before makes its next version, any other name ' +
+      'a file of its own. Always give the whole text.',
     parameters: {
       type: 'object',
       required: ['name', 'content'],
       properties: { name: { type: 'string', description: 'Such as prices.csv' }, content: { type: 'string' } },
     },
     activity: { file_activity: 'write_file' },
-    async run({ name: given, content }) {
+    async run({ name: given = open?.name, content }) {
       if (typeof given !== 'string' || typeof content !== 'string') throw new Error('Give `name` and `content`.');
       if (content.length > LONGEST_FILE) throw new Error('This file is too long. Write it in parts.');
       // A number that only the model knows is no part of the name.
@@ -126,15 +127,13 @@ function writeFile(options: FileToolOptions): AnswerTool {
         .replace('yml', 'yaml');
       if (NO_TEXT.test(kind))
         throw new Error(`A .${kind} file can’t be written. Choose a text format, such as .md or .csv.`);
-      // What the user has open, and asks to have changed, goes on under its own name.
-      const earlier =
-        open?.reference === 'file' && open.kind === kind ? open : files.named(account, conversation, name);
+      const earlier = files.named(account, conversation, name);
       const file = await store(
         {
           account,
           owner: conversation,
           reference: 'file',
-          name: earlier?.name ?? name,
+          name,
           mime: TYPES[kind] ?? 'text/plain',
           kind,
           used: 1,

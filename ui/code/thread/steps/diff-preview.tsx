@@ -1,6 +1,6 @@
 import { cutText } from '@varnok/shell/lib/cut-text';
 import { useMemo } from 'react';
-import { cutLongLines, type DiffLine, parseUnifiedDiff } from '../../turns/diff-lines';
+import { cutLongLines, type DiffLine, firstDiffLines } from '../../turns/diff-lines';
 import './diff-preview.css';
 
 const SHOWN = 400;
@@ -28,11 +28,6 @@ export function DiffLines({ lines, numbered }: { lines: readonly DiffLine[]; num
 
 /** The first lines of a change, inside its step. */
 export function TraceDiff({ patch }: { patch: string }) {
-  // Hunk headers come on top of the lines that are shown.
-  const lines = useMemo(() => {
-    return parseUnifiedDiff(patch, SHOWN * 2)
-      .filter(({ kind }) => kind !== 'hunk')
-      .slice(0, SHOWN);
-  }, [patch]);
+  const lines = useMemo(() => firstDiffLines(patch, SHOWN), [patch]);
   return <DiffLines lines={lines} />;
 }

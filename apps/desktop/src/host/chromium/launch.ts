@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { mkdirSync, readlinkSync, rmdirSync, rmSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { delimiter, dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -62,7 +62,7 @@ export async function launchChromium(
   mkdirSync(profile, { recursive: true, mode: 0o700 });
   const lock = lockOf(profile);
   if (lock) await endLeftOver(profile, lock);
-  await offerNoPasswords(profile);
+  await rememberNothingTyped(profile);
   const off = `--disable-features=${[...FEATURES_OFF, ...featuresOff].join()}`;
   const child = spawn(program, [...FLAGS, off, ...sandboxFlags(), `--user-data-dir=${profile}`, ...flags], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -129,14 +129,21 @@ function removeLock(profile: string): void {
   }
 }
 
-/** Chromium would offer to save the account's password, in a bubble of its own over the interface. No flag keeps it from that. */
-async function offerNoPasswords(profile: string): Promise<void> {
+/**
+ * Chromium would offer to save the account's password, in a bubble of its own over the interface, and suggest in each
+ * field what was typed there once, such as the names of deleted chats. No flag keeps it from that.
+ */
+async function rememberNothingTyped(profile: string): Promise<void> {
   const file = join(profile, 'Default/Preferences');
   const text = await readFile(file, 'utf8').catch(() => '{}');
   try {
     const preferences = JSON.parse(text);
-    if (preferences.credentials_enable_service === false) return;
-    await writeFileAtomically(file, JSON.stringify({ ...preferences, credentials_enable_service: false }));
+    const { credentials_enable_service: passwords, autofill } = preferences;
+    if (passwords === false && autofill?.profile_enabled === false) return;
+    // What it has noted so far.
+    await rm(join(profile, 'Default/Web Data'), { force: true });
+    const off = { credentials_enable_service: false, autofill: { ...autofill, profile_enabled: false } };
+    await writeFileAtomically(file, JSON.stringify({ ...preferences, ...off }));
   } catch {
     // Chromium replaces what it can't read; the next start sees to it.
   }

@@ -1,0 +1,41 @@
+import { openLayer } from '../gestures/gestures';
+import { writeBehind } from '../stage/text-editing';
+import type { Canvas } from '../state/canvas-state';
+
+/** Milliseconds within which somebody who writes presses the next key. */
+const PACE = 1500;
+
+/**
+ * Enter ends a text, but many mean a new line by it and type on. One key may still be for a tool;
+ * with the second one, or with Backspace, they are writing, and the text goes on.
+ */
+export function followTyping(canvas: Canvas, signal: AbortSignal) {
+  const { store, live } = canvas;
+  /** What was typed since Enter, and the tools before that changed them. */
+  let typed: { readonly keys: string; readonly at: number; readonly tools: object } | undefined;
+
+  const press = (event: KeyboardEvent) => {
+    const { key, timeStamp: at } = event;
+    const { editingId, draftText, selection, tool, lockedTool } = store.getState();
+    if (event.isComposing || /^(?:Shift|AltGraph|Dead)$/.test(key)) return;
+    const last = typed;
+    typed = undefined;
+    if (editingId || draftText) {
+      if (key === 'Enter' && !event.shiftKey && draftText?.text !== '') typed = { keys: '', at, tools: {} };
+      return;
+    }
+    const isWriting = key === 'Backspace' || (key.length === 1 && !event.ctrlKey && !event.metaKey && !event.repeat);
+    if (!last || !isWriting || at - last.at > PACE || document.activeElement !== live.stage) return;
+    const [id = ''] = selection;
+    if (key !== 'Backspace' && !last.keys) {
+      typed = { keys: key, at, tools: { tool, lockedTool } };
+    } else if (openLayer(canvas, id)) {
+      store.setState(last.tools);
+      // The browser writes the letter itself, where the caret is by now.
+      writeBehind(canvas, key === 'Backspace' ? '' : `\n${last.keys}`);
+      event.stopPropagation();
+      if (key === 'Backspace') event.preventDefault();
+    }
+  };
+  window.addEventListener('keydown', press, { signal, capture: true });
+}
