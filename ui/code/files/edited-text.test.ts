@@ -63,9 +63,15 @@ test.each<[string, string, string]>([
   ],
   ['its own words', 'one\nbefore a wo^rd after\nlast', 'One\nbefore a ^thing after it\nLast'],
   ['a line like it, put before it', 'a\n- ^b\n', 'a\n- new\n- ^b\n'],
+  ['the next line, and put one like its own before it', '- ^b\n- c\n', '- new\n- ^b\n- d\n'],
   ['its own line, and put one like it after that', '- a^, free\n', '- a^, 3 €\n- a, 3 €\n'],
   ['a line put before the one that it begins', 'a\n^b\n', 'a\nnew\n^b\n'],
   ['where lines end', '<ul><li>one</li><li>t^wo</li></ul>', '<ul>\n  <li>one</li>\n  <li>t^wo</li>\n</ul>'],
+  [
+    'its paragraph, and make two of it',
+    'The garden has a long wall. Roses gro^w there in June.\n',
+    'The garden has a wall.\n\nRed roses gro^w there in June.\n',
+  ],
   ['what is around selected words', 'One ^two three^ four\n', 'one, ^two three^, 4\n'],
   ['what is selected', 'one t^w^o three\n', 'one ^new three\n'],
 ])('who writes goes on at the same words when others change %s', (_, before, after) => {

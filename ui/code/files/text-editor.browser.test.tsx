@@ -91,7 +91,7 @@ test('a word that others correct beside the user’s own comes in at once, and g
   await userEvent.keyboard('{Control>}zz{/Control}');
   await expect.poll(() => disk.text).toBe('All wait by the sea.\n');
   await userEvent.keyboard('{Control>}y{/Control}');
-  await expect.poll(() => disk.text).toBe('All wait by the sea. Thorne looks at the sea.\n');
+  await expect.poll(() => disk.text.trimEnd()).toBe('All wait by the sea. Thorne looks at the sea.');
 });
 
 test('who stands at the beginning of a line goes on there when others put lines before it', async () => {

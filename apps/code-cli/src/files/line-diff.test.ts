@@ -15,10 +15,14 @@ test.each([
   expect(unifiedDiff(before, after)).toEqual({ patch, additions, deletions });
 });
 
-test('lines that stayed are no part of the diff, however many others changed', () => {
-  const text = (indent: string) => Array.from({ length: 3000 }, (_, line) => `${indent}${line}\n}\n`).join('');
-  const { additions, deletions } = unifiedDiff(text('\t'), text('  '));
-  expect([additions, deletions]).toEqual([3000, 3000]);
+const manyLines = (line: (at: number) => string) => Array.from({ length: 3000 }, (_, at) => line(at)).join('');
+
+test.each([
+  ['changed', manyLines((at) => `\t${at}\n}\n`), manyLines((at) => `  ${at}\n}\n`), 3000],
+  ['changed places', manyLines((at) => `${at}\n`), manyLines((at) => `${at ^ 1}\n`), 1500],
+])('lines that stayed are no part of the diff, however many others %s', (_, before, after, count) => {
+  const { additions, deletions } = unifiedDiff(before, after);
+  expect([additions, deletions]).toEqual([count, count]);
 });
 
 test('every diff turns the old text into the new one', async () => {

@@ -1,4 +1,4 @@
-import { compareLines, type Hunk, splitLines } from './line-diff';
+import { type Hunk, hunksBetween, splitLines } from '@varnok/desktop/shared/hunks';
 import { areSameLines, mergeWords } from './word-merge';
 
 /* Takes back a change of a text, while what someone else wrote into the same file since stays. */
@@ -23,7 +23,7 @@ function sideOf(old: readonly string[], lines: readonly string[]): Side {
   const replaces = ({ oldFrom, oldTo, newFrom, newTo }: Hunk) => oldFrom < oldTo && newFrom < newTo;
   return {
     lines,
-    hunks: compareLines(old, lines).flatMap((hunk) =>
+    hunks: hunksBetween(old, lines).flatMap((hunk) =>
       areSameLines(goneIn(hunk), comeIn(hunk)) ? lineByLine(hunk) : [hunk],
     ),
     hasMoved: (hunk) =>

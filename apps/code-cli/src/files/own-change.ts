@@ -1,4 +1,4 @@
-import { compareLines, splitLines } from './line-diff';
+import { hunksBetween, splitLines } from '@varnok/desktop/shared/hunks';
 
 /* Tells what one side did to a text from what others wrote into it in between. */
 
@@ -37,7 +37,7 @@ function rewritten(lines: readonly Line[], next: readonly string[], byOthers: bo
   const stay = (from: number, to?: number) => lines.slice(from, to).map((line) => ({ ...line, now: true }));
   const parts: Line[][] = [];
   let place = 0;
-  const hunks = compareLines(
+  const hunks = hunksBetween(
     lines.map(({ text }) => text),
     next,
   );

@@ -1,4 +1,4 @@
-import { compareLines } from './line-diff';
+import { hunksBetween } from '@varnok/desktop/shared/hunks';
 
 /* Merges what two sides did to the same line. Like the texts, it comes byte by byte (`latin1`). */
 
@@ -47,7 +47,7 @@ export function mergeWords(base: string, theirs: string, mine: string): string |
   const sides = [theirs, mine].map(piecesOf);
   const repeated = new Set([old, ...sides].flatMap(repeatedIn));
   const changes = sides.flatMap((pieces, side) =>
-    compareLines(old, pieces).map(({ oldFrom, oldTo, newFrom, newTo }) => {
+    hunksBetween(old, pieces).map(({ oldFrom, oldTo, newFrom, newTo }) => {
       const text = pieces.slice(newFrom, newTo).join('');
       const isReworded = withoutWords(text) === withoutWords(old.slice(oldFrom, oldTo).join(''));
       return { oldFrom, oldTo, side, text, isReworded };
