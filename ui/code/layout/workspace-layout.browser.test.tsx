@@ -340,6 +340,26 @@ test('nobody writes behind a side panel that covers the conversation', async () 
   await expect.element(composer).toHaveTextContent('a');
 });
 
+test('a question that waits comes forward by F6 from wherever the user is, and by a click on what is seen of it', async () => {
+  await page.viewport(960, 640);
+  const host = await open();
+  const permissions = [{ id: 'p', action: 'shell', resources: ['ls'] }] as never;
+  host.show('a', '/work/shop', { permissions }, { working: true });
+  const allow = button('Allow once 1');
+  const panel = page.getByRole('complementary', { name: 'Side panel' });
+  for (const place of ['Side panel', 'Plugins']) {
+    await button(place).click();
+    await expect.poll(() => document.activeElement?.closest('.card-ask')).toBeNull();
+    await userEvent.keyboard('{F6}');
+    await expect.element(allow).toHaveFocus();
+    await expect.element(panel).not.toBeVisible();
+  }
+  await button('Side panel').click();
+  await expect.element(panel).toBeVisible();
+  await page.getByRole('heading', { name: 'Run this command?' }).click({ position: { x: 4, y: 4 } });
+  await expect.element(panel).not.toBeVisible();
+});
+
 test('keys close tabs and put panel and sidebar away, but leave text fields alone', async () => {
   const host = await open();
   await button('Side panel').click();
