@@ -252,14 +252,17 @@ test('a new conversation changes its project and keeps what is being written', a
 
 test('what the user has to know stands above the composer', async () => {
   const host = await open();
+  const long = 'Then the tests '.repeat(20);
   host.event('conversationQueue', [
-    { id: 'q1', session: 'a', text: 'Then the tests', state: 'failed', error: 'The folder is gone.' },
+    { id: 'q1', session: 'a', text: long, state: 'failed', error: `The folder ${long} is gone.` },
     { id: 'q2', session: 'a', text: '', state: 'sending' },
     { id: 'q3', session: 'b', text: 'Elsewhere', state: 'waiting' },
+    { id: 'q4', session: 'a', text: long, state: 'waiting' },
   ]);
   await expect.element(page.getByText('Message with attachments')).toBeVisible();
   await expect.element(page.getByText('Elsewhere')).not.toBeInTheDocument();
-  await expect.element(button('Cancel queued message')).toBeVisible();
+  const notices = page.getByText('Waiting for this folder').element().closest('.dock-notices');
+  expect(notices?.scrollWidth).toBe(notices?.clientWidth);
   host.answers['conversations.retry'] = new Error('Stop the task first.');
   await button('Retry').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('Stop the task first.');
