@@ -444,8 +444,8 @@ test('what waited when the agent was stopped stands before what is being written
   expect(draftOf('a').outline.getState().images).toHaveLength(4);
   host.show('a', '/work/shop', { returned, retrying: true });
   // The host keeps them until they are stored here.
-  expect(host.asked('session.cancelQueued')).toEqual([]);
-  await expect.poll(() => host.asked('session.cancelQueued').map(({ id }) => id)).toEqual(['msg_0', 'msg_1']);
+  expect(host.asked('session.forgetReturned')).toEqual([]);
+  await expect.poll(() => host.asked('session.forgetReturned').map(({ id }) => id)).toEqual(['msg_0', 'msg_1']);
   expect(await readDraftImages('a')).toHaveLength(4);
   // One that was on its way when the agent was stopped comes later, and still behind them.
   host.show('a', '/work/shop', { returned: [{ id: 'msg_2', draft: { text: 'Ship it' } }] });
@@ -462,6 +462,22 @@ test('what waited when the agent was stopped stands before what is being written
     'Use a.png\nSee a.png\nShip it\nAnd! tell Ada',
     4,
   ]);
+});
+
+test('a message that is cancelled comes back under the keyboard, also where a question has the composer’s place', async () => {
+  const host = await open();
+  // Until nobody seems to be writing a message.
+  await new Promise((resolve) => setTimeout(resolve, 2100));
+  const permissions = [{ id: 'p', action: 'shell', resources: ['ls'] }] as never;
+  const inbox = [{ type: 'user', id: 'q1', payload: { text: 'Then the tests' } }] as never;
+  host.show('a', '/work/shop', { permissions, inbox }, { working: true });
+  await expect.element(composer).not.toBeInTheDocument();
+  await button('Queued messages, 1').click();
+  await button('Remove queued message').click();
+  const returned = [{ id: 'q1', draft: { text: 'Then the tests' } }];
+  host.show('a', '/work/shop', { permissions, returned }, { working: true });
+  await expect.element(composer).toHaveTextContent('Then the tests');
+  await expect.element(composer).toHaveFocus();
 });
 
 test('in a low window the message that is being written stays in sight when the agent asks', async () => {
