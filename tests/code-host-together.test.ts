@@ -348,6 +348,24 @@ test('a busy folder: messages wait, survive a restart, and go out one after the 
   expect(listEvents<string[]>('conversationUnread').at(-1)).toEqual([second]);
 });
 
+test('a message that is cancelled while it waits comes back to the user, once', async () => {
+  await start([{ wait: 60_000 }]);
+  const session = await host.send(folder, 'First');
+  const at = { directory: folder, session };
+  await host.call('session.queue', { ...at, id: 'msg_second', text: 'Second', ...words });
+  // For when another task has left the folder.
+  await host.call('conversations.enqueue', { ...at, id: 'msg_third', text: 'Third', choice: AUTO, ...words });
+  // A button may be pressed twice.
+  for (const _ of [1, 2]) {
+    await host.call('session.cancelQueued', { ...at, id: 'msg_second' });
+    await host.call('conversations.cancel', { ...at, id: 'msg_third' });
+  }
+  const { view } = await host.until(session, (now) => now.view.returned?.length === 2);
+  expect(view.returned?.map(({ draft }) => draft.text)).toEqual(['Second', 'Third']);
+  expect(view.inbox).toEqual([]);
+  expect(await host.call('conversations.views')).toMatchObject({ queued: [] });
+});
+
 test('what is written while a task runs follows it, in plan mode without the means to change anything', async () => {
   const change = { calls: [{ tool: 'write', input: { path: 'x.txt', content: 'x' } }] };
   const ask = { calls: [{ tool: 'question', input: { fields: [{ key: 'a', title: 'Which?', type: 'string' }] } }] };

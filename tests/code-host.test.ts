@@ -424,7 +424,7 @@ test('when the user stops the agent nothing else begins, and what waited comes b
   const found = await next.until(session, () => true);
   expect([found.working, returned(found)]).toEqual([false, ['Commit it', 'Push it', 'Release it', 'Tell Ada']]);
   expect(found.view.messages.filter(({ type }) => type === 'user')).toHaveLength(1);
-  for (const { id } of found.view.returned ?? []) await next.call('session.cancelQueued', { ...at, id });
+  for (const { id } of found.view.returned ?? []) await next.call('session.forgetReturned', { ...at, id });
   await next.until(session, (now) => returned(now)?.length === 0);
 });
 

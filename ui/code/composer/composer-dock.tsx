@@ -209,6 +209,8 @@ export function ComposerDock(props: ComposerDockProps) {
   // Choices open from the composer would go with it, and the next key would answer instead of choose.
   const isChoosing = () => document.querySelector('.composer-area .popover') !== null;
   const [isBeside, bringComposer] = useIsBeside(question, () => !facts.isBlank || isTyping() || isChoosing());
+  // A message that was cancelled comes back to the composer.
+  if (question && !isBeside && live?.view.returned?.length) bringComposer();
   const isCoveredByQuestion = question !== undefined && !isBeside;
   useTypingWatch((card) => {
     if (isCovered() && !questionSlot.current?.contains(card)) return;

@@ -1,8 +1,7 @@
 import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { type RefObject, useEffect, useLayoutEffect } from 'react';
-import { doPanelsCover, isCovered } from '../workspace/covering';
+import { isCovered } from '../workspace/covering';
 import { isAtComposer } from '../workspace/keyboard-owner';
-import { hasModal } from '../workspace/workspace-keys';
 
 /** Between the composer, what floats above it and the top of the pane. */
 const GAP = 8;
@@ -71,7 +70,7 @@ export function mayTakeKeyboard(): boolean {
   return !isCovered() && isAtComposer();
 }
 
-/** Leads the keyboard into a question: by itself when that comes in the composer's place, and by F6 from anywhere. */
+/** Leads the keyboard into a question that comes in the composer's place. */
 export function useQuestionFocus(card: RefObject<HTMLElement | null>, isInItsPlace: boolean) {
   useEffect(() => {
     if (isInItsPlace && mayTakeKeyboard()) focusQuestion(card.current);
@@ -83,18 +82,5 @@ export function useQuestionFocus(card: RefObject<HTMLElement | null>, isInItsPla
       // Whoever has answered it below a canvas works on there, and the next one takes nothing either.
       queueMicrotask(() => isCovered() && focusCanvas());
     };
-  }, [card]);
-  useEffect(() => {
-    const pressed = (event: KeyboardEvent) => {
-      const question = card.current;
-      if (event.key !== 'F6' || !question?.closest('.composer-dock') || hasModal()) return;
-      if (doPanelsCover() && isCovered()) return;
-      event.preventDefault();
-      // A terminal or a page would take it, too.
-      event.stopImmediatePropagation();
-      focusQuestion(question);
-    };
-    window.addEventListener('keydown', pressed, true);
-    return () => window.removeEventListener('keydown', pressed, true);
   }, [card]);
 }

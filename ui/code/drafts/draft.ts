@@ -181,8 +181,8 @@ export function createDraft(key: string) {
       if (!value.text.startsWith(words.text)) write(joinValues(words, value, words.text.endsWith(' ') ? '' : '\n'));
     },
     /**
-     * Messages that waited when the user stopped the work, in front of what is there but behind those that
-     * came before. After a kill they come again, and what stands here already is not repeated. To be called
+     * Messages that come back before their turn, in front of what is there but behind those that came
+     * before. After a kill they come again, and what stands here already is not repeated. To be called
      * once the draft has `loaded`.
      */
     takeBack(messages: readonly ReturnedMessage[]) {

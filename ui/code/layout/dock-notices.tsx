@@ -104,7 +104,7 @@ function WaitingSends({ folder, queued }: { folder: string; queued: WorkspaceSta
       const request = (method: 'conversations.retry' | 'conversations.cancel') => () =>
         void run(() => code.call(method, { directory: folder, session: owner, id }));
       return (
-        <div key={id} className="alert" data-queued="">
+        <div key={id} className="alert" data-queued={state}>
           <Icon name="clock" />
           <p>
             <span className="cut">{displayTitle(text) ?? 'Message with attachments'}</span>

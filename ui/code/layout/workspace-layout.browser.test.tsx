@@ -252,14 +252,17 @@ test('a new conversation changes its project and keeps what is being written', a
 
 test('what the user has to know stands above the composer', async () => {
   const host = await open();
+  const long = 'Then the tests '.repeat(20);
   host.event('conversationQueue', [
-    { id: 'q1', session: 'a', text: 'Then the tests', state: 'failed', error: 'The folder is gone.' },
+    { id: 'q1', session: 'a', text: long, state: 'failed', error: `The folder ${long} is gone.` },
     { id: 'q2', session: 'a', text: '', state: 'sending' },
     { id: 'q3', session: 'b', text: 'Elsewhere', state: 'waiting' },
+    { id: 'q4', session: 'a', text: long, state: 'waiting' },
   ]);
   await expect.element(page.getByText('Message with attachments')).toBeVisible();
   await expect.element(page.getByText('Elsewhere')).not.toBeInTheDocument();
-  await expect.element(button('Cancel queued message')).toBeVisible();
+  const notices = page.getByText('Waiting for this folder').element().closest('.dock-notices');
+  expect(notices?.scrollWidth).toBe(notices?.clientWidth);
   host.answers['conversations.retry'] = new Error('Stop the task first.');
   await button('Retry').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('Stop the task first.');
@@ -338,6 +341,26 @@ test('nobody writes behind a side panel that covers the conversation', async () 
   await userEvent.keyboard('a');
   await expect.element(panel).not.toBeVisible();
   await expect.element(composer).toHaveTextContent('a');
+});
+
+test('a question that waits comes forward by F6 from wherever the user is, and by a click on what is seen of it', async () => {
+  await page.viewport(960, 640);
+  const host = await open();
+  const permissions = [{ id: 'p', action: 'shell', resources: ['ls'] }] as never;
+  host.show('a', '/work/shop', { permissions }, { working: true });
+  const allow = button('Allow once 1');
+  const panel = page.getByRole('complementary', { name: 'Side panel' });
+  for (const place of ['Side panel', 'Plugins']) {
+    await button(place).click();
+    await expect.poll(() => document.activeElement?.closest('.card-ask')).toBeNull();
+    await userEvent.keyboard('{F6}');
+    await expect.element(allow).toHaveFocus();
+    await expect.element(panel).not.toBeVisible();
+  }
+  await button('Side panel').click();
+  await expect.element(panel).toBeVisible();
+  await page.getByRole('heading', { name: 'Run this command?' }).click({ position: { x: 4, y: 4 } });
+  await expect.element(panel).not.toBeVisible();
 });
 
 test('keys close tabs and put panel and sidebar away, but leave text fields alone', async () => {
@@ -421,8 +444,8 @@ test('what waited when the agent was stopped stands before what is being written
   expect(draftOf('a').outline.getState().images).toHaveLength(4);
   host.show('a', '/work/shop', { returned, retrying: true });
   // The host keeps them until they are stored here.
-  expect(host.asked('session.cancelQueued')).toEqual([]);
-  await expect.poll(() => host.asked('session.cancelQueued').map(({ id }) => id)).toEqual(['msg_0', 'msg_1']);
+  expect(host.asked('session.forgetReturned')).toEqual([]);
+  await expect.poll(() => host.asked('session.forgetReturned').map(({ id }) => id)).toEqual(['msg_0', 'msg_1']);
   expect(await readDraftImages('a')).toHaveLength(4);
   // One that was on its way when the agent was stopped comes later, and still behind them.
   host.show('a', '/work/shop', { returned: [{ id: 'msg_2', draft: { text: 'Ship it' } }] });
@@ -439,6 +462,22 @@ test('what waited when the agent was stopped stands before what is being written
     'Use a.png\nSee a.png\nShip it\nAnd! tell Ada',
     4,
   ]);
+});
+
+test('a message that is cancelled comes back under the keyboard, also where a question has the composer’s place', async () => {
+  const host = await open();
+  // Until nobody seems to be writing a message.
+  await new Promise((resolve) => setTimeout(resolve, 2100));
+  const permissions = [{ id: 'p', action: 'shell', resources: ['ls'] }] as never;
+  const inbox = [{ type: 'user', id: 'q1', payload: { text: 'Then the tests' } }] as never;
+  host.show('a', '/work/shop', { permissions, inbox }, { working: true });
+  await expect.element(composer).not.toBeInTheDocument();
+  await button('Queued messages, 1').click();
+  await button('Remove queued message').click();
+  const returned = [{ id: 'q1', draft: { text: 'Then the tests' } }];
+  host.show('a', '/work/shop', { permissions, returned }, { working: true });
+  await expect.element(composer).toHaveTextContent('Then the tests');
+  await expect.element(composer).toHaveFocus();
 });
 
 test('in a low window the message that is being written stays in sight when the agent asks', async () => {

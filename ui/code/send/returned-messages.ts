@@ -8,8 +8,8 @@ import type { WorkspaceStore } from '../workspace/workspace-state';
 const STORED = 1000;
 
 /**
- * Messages that waited when the user stopped the work go into their draft as soon as its composer is
- * there. The host keeps them until they are stored there: better twice after a kill than never.
+ * Messages that were cancelled, or waited when the user stopped the work, go into their draft as soon as
+ * its composer is there. The host keeps them until they are stored there: better twice after a kill than never.
  */
 export function createTakingBack({ store, views }: { store: WorkspaceStore; views: LiveViews }) {
   const inDraft = new Set<string>();
@@ -42,7 +42,7 @@ export function createTakingBack({ store, views }: { store: WorkspaceStore; view
     }
     for (const { id } of messages) {
       // A host that has ended tells of it again.
-      await code.call('session.cancelQueued', { directory, session, id }).catch(() => {});
+      await code.call('session.forgetReturned', { directory, session, id }).catch(() => {});
       underWay.delete(id);
     }
   };

@@ -106,7 +106,17 @@ export function createConversations(options: ConversationsOptions) {
       store.setState({ creating: false });
     }
   };
-  const create = (folder: string | undefined, keepDraft?: boolean) => run(() => begins(folder, keepDraft));
+  const create = (folder: string | undefined, keepDraft = false) =>
+    run(async () => {
+      const { active } = store.getState();
+      try {
+        await begins(folder, keepDraft);
+      } catch (error) {
+        // The folder may have been renamed: in a conversation without one the user can choose another.
+        if (folder !== undefined && !keepDraft && store.getState().active === active) await begins(undefined);
+        throw error;
+      }
+    });
 
   const change = (
     folder: string,

@@ -166,6 +166,15 @@ test('a conversation that cannot be opened says so and can be tried again', asyn
   expect(store.getState()).toMatchObject({ unreachable: undefined, notice: undefined });
 });
 
+test('a new conversation in a folder that is gone begins without one, so that another can be chosen', async () => {
+  const host = stubHost({ rows });
+  const { store, conversations } = await startWorkspace({ folder: '/shop', session: 'a' });
+  const gone = new Error('The folder /shop no longer exists. Choose another one.');
+  host.answers['session.new'] = ({ directory }: { directory: string }) => (directory === '/shop' ? gone : undefined);
+  await conversations.createAnywhere();
+  expect(store.getState()).toMatchObject({ active: { folder: null, session: null }, notice: gone.message });
+});
+
 test('late answers never undo a newer choice', async () => {
   const host = stubHost({ rows });
   const { store, conversations } = await startWorkspace();

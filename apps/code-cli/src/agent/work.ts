@@ -4,6 +4,7 @@ import type { IdleMessage, UserMessage } from '@varnok/desktop/shared/session-re
 import type { CodeHost } from '../host/code-host';
 import { createCheckpoints } from '../sessions/checkpoints';
 import { objectiveOf } from '../sessions/restored-draft';
+import { giveBack } from '../sessions/sending';
 import { atRest, newMessageId, partKey, type Session, type SessionChange } from '../sessions/session';
 import { type ToolCall, ToolError } from '../tools/tool';
 import { runTurn, type Turn } from './agent-loop';
@@ -167,7 +168,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     },
     follow(session, message) {
       if (!stopped.has(session)) return this.begin(session, message);
-      session.keep({ set: { returned: [...(session.records.returned ?? []), message] } });
+      giveBack(session, message);
     },
     resume(session) {
       if (runs.has(session.id)) throw new Error('The task is running already.');

@@ -1,5 +1,4 @@
 import type { SendReply } from '@varnok/desktop/shared/code-records';
-import type { UserMessage } from '@varnok/desktop/shared/session-records';
 import * as v from 'valibot';
 import { PAUSED_BY_USER } from '../agent/goals';
 import { changePermissions } from '../agent/permissions';
@@ -20,7 +19,7 @@ import {
 } from '../host/method';
 import { permissionProfile } from '../host/settings';
 import { changesBetween, filesToRestore, fork, redo, stepBack, undo } from '../sessions/history';
-import { deliver, hasArrived, userMessage } from '../sessions/sending';
+import { deliver, giveBack, hasArrived, userMessage } from '../sessions/sending';
 import type { Session } from '../sessions/session';
 import { subagentView } from '../sessions/session-view';
 import { titleOf, titleOfFork } from '../sessions/title';
@@ -116,7 +115,13 @@ export const sessionMethods = {
     return { session: to.session.id };
   }),
   'conversations.retry': method(messageIn, ({ id }, { waitingSends }) => waitingSends.retry(id)),
-  'conversations.cancel': method(messageIn, ({ id }, { waitingSends }) => waitingSends.cancel(id)),
+  'conversations.cancel': method(messageIn, async ({ session: from, id }, { sessions, waitingSends }) => {
+    const session = await sessions.open(from);
+    const message = waitingSends.of(from).find((each) => each.id === id);
+    if (!message) return;
+    giveBack(session, message);
+    await waitingSends.cancel(id);
+  }),
   'session.queue': method(v.object({ ...sentMessage.entries, session: text }), async (params, host) => {
     const session = await host.sessions.open(params.session);
     const message = userMessage(params);
@@ -124,9 +129,13 @@ export const sessionMethods = {
   }),
   'session.cancelQueued': method(messageIn, async ({ session: from, id }, host) => {
     const session = await host.sessions.open(from);
-    const { queue, returned } = session.records;
-    const others = (messages: UserMessage[]) => messages.filter((message) => message.id !== id);
-    session.keep({ set: { queue: others(queue), ...(returned && { returned: others(returned) }) } });
+    const message = session.records.queue.find((each) => each.id === id);
+    if (message) giveBack(session, message);
+  }),
+  'session.forgetReturned': method(messageIn, async ({ session: from, id }, host) => {
+    const session = await host.sessions.open(from);
+    const { returned = [] } = session.records;
+    session.keep({ set: { returned: returned.filter((message) => message.id !== id) } });
   }),
   'session.command': method(
     v.object({ ...sending.entries, text: v.optional(text, ''), name: text, args: v.optional(text, '') }),

@@ -44,6 +44,12 @@ export function hasArrived(session: Session, id: string): boolean {
   return session.message(id) !== undefined || [...queue, ...returned].some((message) => message.id === id);
 }
 
+/** A message that gets no turn comes back to the user, whose page puts it into the draft. */
+export function giveBack(session: Session, message: UserMessage): void {
+  const { queue, returned = [] } = session.records;
+  session.keep({ set: { queue: queue.filter(({ id }) => id !== message.id), returned: [...returned, message] } });
+}
+
 /** Gives a session its next message, unless it came already. */
 export async function deliver(host: CodeHost, session: Session, message: UserMessage, choice: ModelChoice) {
   if (hasArrived(session, message.id)) return;

@@ -67,7 +67,7 @@ export interface SessionRecords {
   goal: (SessionGoal & { since?: number; failed?: string }) | null;
   /** Messages that wait for the end of the turn. */
   queue: UserMessage[];
-  /** Those that waited when the user stopped the work: the page puts them back into the draft. */
+  /** Cancelled, or waiting when the user stopped the work: the page puts them back into the draft. */
   returned?: UserMessage[];
   stepsBack: StepBack[];
   /** Takes the place of this message and all older ones when the model is asked. */

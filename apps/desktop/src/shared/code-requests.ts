@@ -108,6 +108,7 @@ interface PageRequests {
   /** Sends as soon as the folder is free. */
   'conversations.enqueue': (message: Send) => SendReply;
   'conversations.retry': (message: MessageIn) => void;
+  /** The message comes back to the user. */
   'conversations.cancel': (message: MessageIn) => void;
 
   'session.open': (session: Folder & { id: string }) => void;
@@ -120,8 +121,10 @@ interface PageRequests {
   'session.cancelSend': () => unknown;
   /** For the task at work: it reads the message before its next step. */
   'session.queue': (message: SentMessage & { session: string }) => void;
-  /** Also for one that came back and stands in the draft now. */
+  /** The message comes back to the user. */
   'session.cancelQueued': (message: MessageIn) => void;
+  /** One that came back stands in the draft now. */
+  'session.forgetReturned': (message: MessageIn) => void;
   'session.command': (message: Omit<Send, 'text'> & { text?: string; name: string; args?: string }) => SendReply;
   'session.interrupt': (session: InSession) => void;
   'session.retry': (session: InSession) => void;
@@ -251,6 +254,7 @@ const pageMethods: Record<PageMethod, true> = {
   'session.cancelSend': true,
   'session.queue': true,
   'session.cancelQueued': true,
+  'session.forgetReturned': true,
   'session.command': true,
   'session.interrupt': true,
   'session.retry': true,

@@ -45,7 +45,7 @@ export interface SessionView {
   permissions: SessionPermission[];
   forms: AgentForm[];
   inbox: InboxEntry[];
-  /** Messages that waited when the user stopped the work, until the page has them in the draft. */
+  /** Messages that were cancelled, or waited when the user stopped the work, until the page has them in the draft. */
   returned?: { id: string; draft: RestoreDraft }[];
   retrying: boolean;
   compacting: boolean;

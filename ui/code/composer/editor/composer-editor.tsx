@@ -172,7 +172,11 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
     requestAnimationFrame(() => showCaret(editor.getRootElement()));
   };
   return {
-    focus: () => editor.focus(),
+    focus() {
+      editor.focus();
+      // That comes with the next update, but words that are put here before look for it.
+      editor.getRootElement()?.focus({ preventScroll: true });
+    },
     setValue(value) {
       lastEditorSelection.delete(editor);
       const root = editor.getRootElement();
