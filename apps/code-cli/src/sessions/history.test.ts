@@ -327,3 +327,16 @@ test('an undo that was refused takes back the rest when it is tried again', asyn
   expect(notice).toBe('Not all taken back, since it was changed in the same place: a.txt.');
   expect(await readFile(join(keptIn?.folder ?? '', 'a.txt'), 'utf8')).toBe('one\n2\nthree\n4\nfive\n');
 });
+
+test('redo brings back also what a copy of the session had taken back before the undo', async () => {
+  const { folder, store, session, host, read } = await editedSession(
+    { by: 'user', text: 'old' },
+    { by: 'agent', text: 'new' },
+  );
+  const copy = sessionIn(folder, store).session;
+  copy.keep(...session.changes.map((file) => ({ file })));
+  await undo(host, copy);
+  await undo(host, session);
+  await redo(host, session);
+  expect(await read()).toBe('new');
+});

@@ -71,12 +71,12 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   const isAmong = (list: readonly string[] = []) => list.some((turn) => turns.has(turn));
   const isPartly = isAmong(session.records.partly);
   const lost = (session.records.lost ?? []).flatMap(({ turn, path }) => (turns.has(turn) ? [path] : []));
-  let plan: Plan = { moves: [], stay: [], parts: [] };
+  let plan: Plan = { moves: [], stay: [], parts: [], already: [] };
   let keptIn: RestoreDraft['keptIn'];
   // Kept first: files that went back without a way forward would be lost.
   const keep = async (made: Plan) => {
     plan = made;
-    const { moves } = plan;
+    const { moves, already } = plan;
     const stay = [...plan.stay, ...plan.parts];
     const step = { changes, ways, moves, stay };
     const kept = leftNowhere(step);
@@ -92,7 +92,7 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     const [taken, old] = [named(false), named(true)];
     const files = [taken, old && `${old} from before the task`].filter(Boolean).join(', and ');
     if (folder && (isPartly || lost.length > 0 || last.length > 0)) keptIn = { folder, files };
-    const hidden = { message: id, files: moves, unfinished: true, ...(setsGoal ? { goal } : {}) };
+    const hidden = { message: id, files: [...moves, ...already], unfinished: true, ...(setsGoal ? { goal } : {}) };
     session.keep({ set: { stepsBack: [...stepsBack, hidden], goal: setsGoal ? goalBefore : goal } });
   };
   try {

@@ -148,6 +148,8 @@ export interface Plan {
   stay: string[];
   /** Files of which some lines stay, or all, since someone else has changed these too. */
   parts: string[];
+  /** Files that someone else had brought back before: only the way forward concerns them. */
+  already: StepBack['files'];
 }
 
 async function planReturn(
@@ -207,11 +209,21 @@ async function planReturn(
     }
   }
   const moves = [...plans.values()].filter(({ from, to }) => from?.hash !== to?.hash || from?.mode !== to?.mode);
+  const others = new Set([...moves.map(({ path }) => path), ...stay, ...unclear.keys()]);
+  const forward = new Map(found);
+  for (const { path, from, to } of files.toReversed()) {
+    if (others.has(path)) continue;
+    const { state, lines } = await mergeInto(store, forward.get(path) ?? null, to, from);
+    if (lines) others.add(path);
+    else forward.set(path, state);
+  }
+  const already = [...found].filter(([path]) => !others.has(path));
   return {
     // Files go first: one may stand where a folder has to be, or the other way round.
     moves: moves.sort((a, b) => Number(a.to !== null) - Number(b.to !== null)),
     stay: [...stay],
     parts: [...unclear.keys()],
+    already: already.map(([path, to]) => ({ path, from: forward.get(path) ?? null, to })),
   };
 }
 
