@@ -62,8 +62,8 @@ export function withChange(content?: Buffer, from?: Buffer, to?: Buffer): Buffer
   // Keeps every byte, whatever the file's characters are.
   const [old = '', next = '', here = ''] = [from, to, content].map((each) => each.toString('latin1'));
   const onDisk = (text: string) => (here.includes('\r\n') ? text.replace(/\r?\n/g, '\r\n') : text);
-  const { text } = mergeChange(onDisk(old), onDisk(next), here);
-  return text === undefined ? content : Buffer.from(text, 'latin1');
+  const { text, unclear } = mergeChange(onDisk(old), onDisk(next), here);
+  return unclear.length > 0 ? content : Buffer.from(text, 'latin1');
 }
 
 /**

@@ -6,13 +6,14 @@ const lines = (words: string) => words.replaceAll(' ', '\n');
 test.each([
   ['a change elsewhere stays', 'a b c d e ', 'a b c d E ', 'A1 A2 b c d e ', 'A1 A2 b c d E '],
   ['several changes', '1 2 3 4 5 6 7 ', '1 3 4 5 6 7 8 ', '1 2 3 4 4b 5 6 7 ', '1 3 4 4b 5 6 7 8 '],
+  ['what is there already', '1 2 3 4 5 ', '1 3 4 4b 5 ', '1 3 4 4b 5 6 ', '1 3 4 4b 5 6 '],
   ['the same lines conflict', 'a b c ', 'a X c ', 'a Y c ', undefined],
   ['lines next to each other', 'a b c d ', 'a X c D ', 'a b Y d ', 'a X Y D '],
   ['a line that comes back above a changed one', 'a c ', 'a b c ', 'a C ', 'a b C '],
   ['lines below the last one, which has no line end', 'a B', 'a b', 'a B c d', 'a b c d'],
   ['a line below the last one, which loses its line end', 'a B ', 'a b', 'a B c ', 'a b c '],
   ['two lines in the same place conflict', 'a c ', 'a X c ', 'a Y c ', undefined],
-  ['one of them with a change of the next line conflicts, too', 'a c ', 'a X c ', 'a X C ', undefined],
+  ['the same line, and a change of the next one', 'a c ', 'a X c ', 'a X C ', 'a X C '],
   ['a paragraph above one that goes', 'a  b  c ', 'a  c ', 'a  X  b  c ', 'a  X  c '],
   [
     'a line in an object that goes conflicts where its bracket may be either',
@@ -30,7 +31,8 @@ test.each([
   ],
   ['so does one that the user may have moved', 'a  b ', 'a  X  b ', 'c  a ', undefined],
 ])('merging: %s', (_, base, theirs, mine, merged) => {
-  expect(mergeChange(lines(base), lines(theirs), lines(mine)).text).toBe(merged && lines(merged));
+  const { text, unclear } = mergeChange(lines(base), lines(theirs), lines(mine));
+  expect(unclear.length > 0 ? undefined : text).toBe(merged && lines(merged));
 });
 
 /** All that isn't ASCII comes as several characters, one a byte. */
@@ -46,7 +48,23 @@ test.each([
     undefined,
   ],
   ['the same word', 'the limit is 12', 'the limit is 10', 'the limit is 11', undefined],
-  ['the very same change', 'the limit is 12', 'the limit is 10', 'the limit is 10', undefined],
+  ['the very same change', 'the limit is 12', 'the limit is 10', 'the limit is 10', 'the limit is 10'],
+  [
+    'a line written on',
+    'old Quill took a',
+    'old Quil took a',
+    'old Quil took a bow and went off|So',
+    'old Quil took a bow and went off|So',
+  ],
+  [
+    'a paragraph that one side has kept, and changed all around',
+    'one two three||five six seven',
+    'one two three||four and more||five six seven',
+    'one two nine||four and more||five six eight',
+    'one two nine||four and more||five six eight',
+  ],
+  ['a blank at its end', 'the limit is 12', 'the limit is 10', 'the limit is 12 ', 'the limit is 10 '],
+  ['a blank in lines that go', 'old|new|newer', 'old', 'old|new |newer', 'old'],
   ['parts of a number', 'it costs 12 500 in all', 'it costs 10 500 in all', 'it costs 12 900 in all', undefined],
   ['code without blanks', 'return area(12,height);', 'return area(10,height);', 'return area(12,width);', undefined],
   ['an operand and its sign', 'x = a - b', 'x = a + b', 'x = a - c', undefined],
@@ -54,5 +72,11 @@ test.each([
   ['most of a line', 'look at the cat', 'burn the house', 'look at a cat', undefined],
 ])('merging within lines: %s', (_, base, theirs, mine, merged) => {
   const text = (line: string) => `first\n${line.replaceAll('|', '\n')}\nlast\n`;
-  expect(mergeChange(text(base), text(theirs), text(mine))).toEqual(merged ? { text: text(merged) } : { line: 2 });
+  const unclear = merged ? [] : [2];
+  expect(mergeChange(text(base), text(theirs), text(mine))).toEqual({ text: text(merged ?? mine), unclear });
+});
+
+test('where nobody can tell what belongs there, a text stays as it is, and only there', () => {
+  const [base, theirs, mine] = ['A b C d E ', 'a b c d e ', 'Z A b X d E '].map(lines);
+  expect(mergeChange(base ?? '', theirs ?? '', mine ?? '')).toEqual({ text: lines('Z a b X d e '), unclear: [4] });
 });

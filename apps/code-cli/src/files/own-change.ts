@@ -1,4 +1,5 @@
 import { hunksBetween, splitLines } from '@varnok/desktop/shared/hunks';
+import { mergeChange } from './line-merge';
 
 /* Tells what one side did to a text from what others wrote into it in between. */
 
@@ -18,6 +19,8 @@ interface Line {
 export function ownChange(steps: readonly TextStep[]): TextStep {
   const [first = { before: '', after: '' }, ...later] = steps;
   if (later.length === 0) return first;
+  const undone = withoutSteps(steps);
+  if (undone !== undefined) return { before: undone, after: closedLines(steps.at(-1)?.after ?? '').join('') };
   let lines = closedLines(first.before).map((text): Line => ({ text, without: true, now: true }));
   let last = first.before;
   for (const { before, after } of steps) {
@@ -27,6 +30,20 @@ export function ownChange(steps: readonly TextStep[]): TextStep {
   }
   const textOf = (which: 'without' | 'now') => lines.flatMap((line) => (line[which] ? [line.text] : [])).join('');
   return { before: textOf('without'), after: textOf('now') };
+}
+
+/** What undo would leave of the last text; undefined when others have changed the same words. */
+function withoutSteps(steps: readonly TextStep[]): string | undefined {
+  // Merged byte by byte, as undo does it.
+  const bytesOf = (lines: readonly string[]) => Buffer.from(lines.join('')).toString('latin1');
+  let text = bytesOf(closedLines(steps.at(-1)?.after ?? ''));
+  for (const [at, { before, after }] of [...steps.entries()].reverse()) {
+    const lines = closedLines(before);
+    const merged = mergeChange(bytesOf(closedLines(after)), bytesOf(at > 0 ? withoutMarks(lines) : lines), text);
+    if (merged.unclear.length > 0) return undefined;
+    text = merged.text;
+  }
+  return Buffer.from(text, 'latin1').toString();
 }
 
 /**

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { devNull } from 'node:os';
 import { join } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
-import { withChange } from './commits-of-others';
+import { isCheckoutOf, withChange } from './commits-of-others';
 import { readContent } from './file-content';
 import { git, keptByGit, type Repository } from './git';
 
@@ -40,8 +40,9 @@ export async function isInFiles({ top }: Repository, stash: string): Promise<boo
     const file = (await readContent(join(top, name)).catch(() => undefined))?.content;
     const old = await keptByGit(top, `${stash}^:${name}`);
     const now = (await keptByGit(top, `${stash}:${name}`)) ?? (await keptByGit(top, `${stash}^3:${name}`));
-    // What is there can be taken back.
-    return withChange(file, now, old) !== file;
+    // What is there can be taken back, and is there again once it is made anew.
+    const without = withChange(file, now, old);
+    return without !== file && isCheckoutOf(file, withChange(without, old, now));
   });
   return !found.includes(false);
 }

@@ -1,10 +1,9 @@
-import { hunksBetween } from '@varnok/desktop/shared/hunks';
+import { compareWords, isSameLine } from './same-lines';
 
 /* Merges what two sides did to the same line. Like the texts, it comes byte by byte (`latin1`). */
 
 /** Words with all that clings to them, and the blanks between: a number or code without blanks stays whole. */
 const piecesOf = (line: string): string[] => line.match(/[ \t\r\n]+|[^ \t\r\n]+/g) ?? [];
-const wordsOf = (line: string) => new Set(line.match(/[^ \t\r\n]+/g));
 
 /** As people see it; bytes of another encoding than UTF-8 become U+FFFD, and are letters most of the time. */
 const asRead = (bytes: string) => Buffer.from(bytes, 'latin1').toString('utf8');
@@ -16,25 +15,20 @@ const withoutWords = (text: string) =>
     .replace(/[\p{L}\p{M}\p{N}_\uFFFD]+/gu, (word) => (/^\p{N}/u.test(word) ? word : 'a'))
     .replace(/a(?:[ \t]+a)+/g, 'a');
 
-/** Whether lines were changed one for one: each keeps half of its words at least, and none went to another line. */
-export function areSameLines(old: readonly string[], now: readonly string[]): boolean {
-  if (old.length !== now.length) return false;
-  const [before, after] = [old.map(wordsOf), now.map(wordsOf)];
-  const [places, others] = [placesOf(before), placesOf(after)];
-  if ([...places].some(([word, lines]) => (others.get(word) ?? lines) !== lines)) return false;
-  return before.every((words, at) => {
-    const next = after[at] ?? new Set();
-    return 2 * [...words].filter((word) => next.has(word)).length >= Math.max(words.size, next.size);
-  });
+/** One side's change of a line, by the pieces of the line that both began with. */
+interface Change {
+  oldFrom: number;
+  oldTo: number;
+  text: string;
+  isReworded: boolean;
 }
 
-/** In which lines each word stands. */
-function placesOf(lines: readonly ReadonlySet<string>[]): Map<string, string> {
-  const places = new Map<string, string>();
-  for (const [at, words] of lines.entries()) {
-    for (const word of words) places.set(word, `${places.get(word) ?? ''} ${at}`);
-  }
-  return places;
+function changesOf(old: readonly string[], pieces: readonly string[]): Change[] {
+  return compareWords(old, pieces).map(({ oldFrom, oldTo, newFrom, newTo }) => {
+    const text = pieces.slice(newFrom, newTo).join('');
+    const isReworded = withoutWords(text) === withoutWords(old.slice(oldFrom, oldTo).join(''));
+    return { oldFrom, oldTo, text, isReworded };
+  });
 }
 
 /**
@@ -42,28 +36,33 @@ function placesOf(lines: readonly ReadonlySet<string>[]): Map<string, string> {
  * where: between the changes of both stands a word that the line has only once, or they all put words in place of words.
  */
 export function mergeWords(base: string, theirs: string, mine: string): string | undefined {
-  if (![theirs, mine].every((line) => areSameLines([base], [line]))) return undefined;
+  if (![theirs, mine].every((line) => isSameLine(base, line))) return undefined;
   const old = piecesOf(base);
   const sides = [theirs, mine].map(piecesOf);
   const repeated = new Set([old, ...sides].flatMap(repeatedIn));
-  const changes = sides.flatMap((pieces, side) =>
-    hunksBetween(old, pieces).map(({ oldFrom, oldTo, newFrom, newTo }) => {
-      const text = pieces.slice(newFrom, newTo).join('');
-      const isReworded = withoutWords(text) === withoutWords(old.slice(oldFrom, oldTo).join(''));
-      return { oldFrom, oldTo, side, text, isReworded };
-    }),
-  );
+  const [there = [], here = []] = sides.map((pieces) => changesOf(old, pieces));
+  const isIn = (changes: Change[], { oldFrom, oldTo, text }: Change) =>
+    changes.some((each) => each.oldFrom === oldFrom && each.oldTo === oldTo && each.text === text);
+  const changes = [
+    // What is there already needn't be done again, and is in nobody's way.
+    ...there.filter((change) => !isIn(here, change)).map((change) => ({ ...change, side: 'theirs' })),
+    ...here.map((change) => ({ ...change, side: isIn(there, change) ? undefined : 'mine' })),
+  ];
   const parts: string[] = [];
   let place = 0;
   /** The changes since the last word that tells what belongs where. */
-  let near = { sides: new Set<number>(), areReworded: true };
+  let near = { sides: new Set<string>(), areReworded: true };
   for (const { oldFrom, oldTo, side, text, isReworded } of changes.sort((a, b) => a.oldFrom - b.oldFrom)) {
     if (oldFrom < place) return undefined;
     const between = old.slice(place, oldFrom);
-    const isApart = between.some((piece) => hasLetters(piece) && !repeated.has(piece));
+    // What was written on at the end of the line stays there.
+    const isAtEnd = oldFrom === old.length - 1;
+    const isApart = isAtEnd || between.some((piece) => hasLetters(piece) && !repeated.has(piece));
     if (isApart) near = { sides: new Set(), areReworded: true };
-    near.sides.add(side);
-    near.areReworded &&= isReworded;
+    if (side) {
+      near.sides.add(side);
+      near.areReworded &&= isReworded;
+    }
     if (near.sides.size > 1 && !near.areReworded) return undefined;
     parts.push(...between, text);
     place = oldTo;

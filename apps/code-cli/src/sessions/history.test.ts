@@ -283,3 +283,60 @@ test('what undo takes away after a command, which may be the only copy, is kept 
   await undoCommand('echo new | tee 1 2 3 > 4; echo mine > a.txt');
   expect(named).toEqual(['a.txt', 'a.txt', 'a.txt from before the task', undefined, 'a.txt, 1, 2 and 2 more']);
 });
+
+/** A session whose agent edits files one after the other, and the user in between. */
+async function editedSession(...edits: { by: 'agent' | 'user'; name?: string; text: string }[]) {
+  const [folder, store] = [await testFolder(), await testFolder()];
+  const { session, host } = sessionIn(folder, store);
+  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  for (const { by, name = 'a.txt', text } of edits) {
+    const path = join(folder, name);
+    const after = { content: Buffer.from(text), mode: 0o644 };
+    if (by === 'agent') await checkpoints.of(path, (await readContent(path)) ?? null, after);
+    await writeFile(path, text);
+  }
+  return { folder, store, session, host, read: (name = 'a.txt') => readFile(join(folder, name), 'utf8') };
+}
+
+test('a task is undone though the user has kept an own version of a line, and written on in it', async () => {
+  const typed = 'Old Quil took his hat and went. The rain had stopped, and nobody was on the stairs.\n';
+  const { session, host, read } = await editedSession(
+    { by: 'user', text: 'Old Quil took his hat and\n' },
+    { by: 'agent', text: 'Old Quill took his hat and\n' },
+    { by: 'user', text: typed },
+    { by: 'agent', text: typed.replace('Quil', 'Quill') },
+  );
+  const [diff] = await changesBetween(host, session, 't');
+  expect(diff?.patch.match(/^[-+].*/gm)).toEqual([`-${typed.trim()}`, `+${typed.replace('Quil', 'Quill').trim()}`]);
+  await undo(host, session);
+  expect(await read()).toBe(typed);
+});
+
+test('an undo that was refused takes back the rest when it is tried again', async () => {
+  const { session, host, read } = await editedSession(
+    { by: 'user', text: 'one\n2\nthree\n4\nfive\n' },
+    { by: 'user', name: 'b.txt', text: 'old' },
+    { by: 'agent', text: 'one\nmore\n2\nTHREE\n4\nFIVE\n' },
+    { by: 'agent', name: 'b.txt', text: 'new' },
+    { by: 'user', text: 'one\nmore\n2\nmine\n4\nFIVE\n' },
+  );
+  await expect(undo(host, session)).rejects.toThrow('“a.txt” (line 4) was changed in the same place since.');
+  expect(await read('b.txt')).toBe('new');
+  const { notice, keptIn } = await undo(host, session);
+  expect([await read(), await read('b.txt')]).toEqual(['one\n2\nmine\n4\nfive\n', 'old']);
+  expect(notice).toBe('Not all taken back, since it was changed in the same place: a.txt.');
+  expect(await readFile(join(keptIn?.folder ?? '', 'a.txt'), 'utf8')).toBe('one\n2\nthree\n4\nfive\n');
+});
+
+test('redo brings back also what a copy of the session had taken back before the undo', async () => {
+  const { folder, store, session, host, read } = await editedSession(
+    { by: 'user', text: 'old' },
+    { by: 'agent', text: 'new' },
+  );
+  const copy = sessionIn(folder, store).session;
+  copy.keep(...session.changes.map((file) => ({ file })));
+  await undo(host, copy);
+  await undo(host, session);
+  await redo(host, session);
+  expect(await read()).toBe('new');
+});

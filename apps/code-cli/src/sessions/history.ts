@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import type { DiffFile, RestoreDraft } from '@varnok/desktop/shared/code-records';
 import type { UserMessage } from '@varnok/desktop/shared/session-records';
+import { messageOf } from '@varnok/desktop/shared/values';
 import { type StagedFile, stagedContent } from '../files/git';
 import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
@@ -10,7 +11,7 @@ import { tellOthers } from './command-changes';
 import { leftNowhere, perhapsLast, putAside, thrownAway } from './put-aside';
 import { objectiveOf, restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
-import { bringBack, changesAsDiffs, type Return, waysBack } from './snapshots';
+import { bringBack, changesAsDiffs, type Plan, type Return, waysBack } from './snapshots';
 import { restoreStashes } from './stashes';
 import { stillStaged } from './still-staged';
 import { nameSession, titleOf, titleOfFork } from './title';
@@ -70,13 +71,13 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   const isAmong = (list: readonly string[] = []) => list.some((turn) => turns.has(turn));
   const isPartly = isAmong(session.records.partly);
   const lost = (session.records.lost ?? []).flatMap(({ turn, path }) => (turns.has(turn) ? [path] : []));
-  let moved: StepBack['files'] = [];
-  let left: string[] = [];
+  let plan: Plan = { moves: [], stay: [], parts: [], already: [] };
   let keptIn: RestoreDraft['keptIn'];
   // Kept first: files that went back without a way forward would be lost.
-  const keep = async (moves: StepBack['files'], stay: string[]) => {
-    moved = moves;
-    left = stay;
+  const keep = async (made: Plan) => {
+    plan = made;
+    const { moves, already } = plan;
+    const stay = [...plan.stay, ...plan.parts];
     const step = { changes, ways, moves, stay };
     const kept = leftNowhere(step);
     const folder = await putAside(host.paths.data, store, session.directory, [...kept, ...thrownAway(step)]);
@@ -91,7 +92,7 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     const [taken, old] = [named(false), named(true)];
     const files = [taken, old && `${old} from before the task`].filter(Boolean).join(', and ');
     if (folder && (isPartly || lost.length > 0 || last.length > 0)) keptIn = { folder, files };
-    const hidden = { message: id, files: moves, unfinished: true, ...(setsGoal ? { goal } : {}) };
+    const hidden = { message: id, files: [...moves, ...already], unfinished: true, ...(setsGoal ? { goal } : {}) };
     session.keep({ set: { stepsBack: [...stepsBack, hidden], goal: setsGoal ? goalBefore : goal } });
   };
   try {
@@ -102,8 +103,9 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   }
   markStepBack(session, false);
   nameSession(session);
-  const staged = await stillStaged(session, store, moved);
-  const stashed = await restoreStashes(session, turns, left.length + merged.size === 0);
+  const { moves, stay, parts } = plan;
+  const staged = await stillStaged(session, store, moves);
+  const stashed = await restoreStashes(session, turns, stay.length + parts.length + merged.size === 0);
   const notice = [
     lost.length > 0 && `Not brought back, since it wasn’t remembered: ${listed(session, lost)}.`,
     isPartly && STAYED,
@@ -111,7 +113,8 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     isAmong(session.records.drawn) && DRAWN,
     staged.length > 0 && `Still staged for the next commit: ${staging(session, staged)}.`,
     stashed.length > 0 && `Stashed again: ${stashed.map((name) => `“${name}”`).join(', ')}.`,
-    left.length > 0 && `Not taken back, since it was changed again after a command: ${listed(session, left)}.`,
+    stay.length > 0 && `Not taken back, since it was changed again after a command: ${listed(session, stay)}.`,
+    parts.length > 0 && `Not all taken back, since it was changed in the same place: ${listed(session, parts)}.`,
     merged.size > 0 && `Left as merged, since the merge is complete: ${listed(session, [...merged])}.`,
   ];
   const said = notice.filter(Boolean).join(' ');
@@ -213,6 +216,8 @@ export async function changesBetween(host: CodeHost, session: Session, from: str
   return changesAsDiffs(host.sessions.filesFolder(session.id), session.directory, changesOf(session, turns));
 }
 
+/** Why files couldn't be restored, as the user was told. */
+const refusals = new WeakMap<Session, string>();
 const moving = new WeakSet<Session>();
 /** While files are restored, nothing else may begin in the session. */
 export const isMoving = (session: Session) => moving.has(session);
@@ -221,7 +226,7 @@ async function moveFiles(
   host: CodeHost,
   session: Session,
   ways: Return[],
-  planned?: (files: StepBack['files'], stay: string[]) => unknown,
+  planned: (plan: Plan) => unknown,
 ): Promise<void> {
   const store = host.sessions.filesFolder(session.id);
   const tell = (moves: StepBack['files']) => {
@@ -230,13 +235,16 @@ async function moveFiles(
   let begun: StepBack['files'] = [];
   moving.add(session);
   try {
-    await bringBack(store, session.directory, ways, async (files, stay) => {
-      await planned?.(files, stay);
+    const start = async (plan: Plan) => {
+      await planned(plan);
       // A command of another session may end before all are moved.
-      begun = files;
+      begun = plan.moves;
       tell(begun);
-    });
+    };
+    await bringBack(store, session.directory, ways, start, refusals.get(session));
+    refusals.delete(session);
   } catch (error) {
+    refusals.set(session, messageOf(error));
     tell(begun.map(({ path, from, to }) => ({ path, from: to, to: from })));
     throw error;
   } finally {

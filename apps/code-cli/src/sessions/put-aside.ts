@@ -30,11 +30,11 @@ export function leftNowhere({ ways, moves, stay }: Step): Kept[] {
   const goals = new Map(ways.map(({ path, to }) => [path, to?.hash]));
   const [moved, stays] = [new Set(moves.map(({ path }) => path)), new Set(stay)];
   // Of a file that somebody else took back, only steps in between are missing.
-  const missing = ways.filter(({ path, to }) => !moved.has(path) && (stays.has(path) || goals.get(path) !== to?.hash));
+  const missing = ways.filter(({ path, to }) => stays.has(path) || (!moved.has(path) && goals.get(path) !== to?.hash));
   const written = new Set(moves.map(({ to }) => to?.hash));
   return [
-    ...moves.map(({ path, from }) => ({ path, state: from })),
     ...missing.map(({ path, to }) => ({ path, state: to })),
+    ...moves.map(({ path, from }) => ({ path, state: from })),
   ].filter(({ state }) => state && !written.has(state.hash));
 }
 
@@ -48,15 +48,18 @@ export function thrownAway({ changes, moves }: Step): Kept[] {
 }
 
 /**
- * The files that may be the only ones left: a command had to do with them, and they lie in no other place. Those
- * that were there before the task come first, since what only appeared with a command is mostly its own.
+ * The files that may be the only ones left: a command had to do with them, or some of them stays as it is, and
+ * they lie in no other place. Those that were there before the task come first, since what only appeared with
+ * a command is mostly its own.
  */
 export function perhapsLast(kept: readonly Kept[], { changes, ways, stay }: Step): string[] {
   const byCommands = new Set(changes.flatMap(({ command, path }) => (command ? [path] : [])));
   const there = new Map(changes.map(({ path, after }) => [path, after?.hash]));
   for (const { path, to } of ways) if (!stay.includes(path)) there.set(path, to?.hash);
   const hashes = new Set(there.values());
-  const found = kept.filter(({ path, state }) => byCommands.has(path) && !hashes.has(state?.hash));
+  const found = kept.filter(
+    ({ path, state }) => (byCommands.has(path) || stay.includes(path)) && !hashes.has(state?.hash),
+  );
   const old = new Set(ways.flatMap(({ path, to }) => (to ? [path] : [])));
   const paths = [...new Set(found.map(({ path }) => path))];
   return [...paths.filter((path) => old.has(path)), ...paths.filter((path) => !old.has(path))];

@@ -68,7 +68,7 @@ test('what someone else wrote in the same lines since is never overwritten, and 
   await change('b.txt', 'B\n');
   await writeFile(file('b.txt'), 'mine\n');
   await expect(bringBack(store, folder, waysBack(changes))).rejects.toThrow(
-    '“b.txt” (line 1) was changed in the same place since. Take that change back, then try again.',
+    '“b.txt” (line 1) was changed in the same place since. Take that change back, or try again to keep it.',
   );
   await writeFile(file('a.txt'), 'mine\n');
   await expect(bringBack(store, folder, waysBack(changes))).rejects.toThrow(
@@ -198,7 +198,7 @@ test('what the user wrote between two turns, and the second one removed, is not 
   await change('a.txt', 'two\n');
   await writeFile(file('a.txt'), 'mine\n');
   await change('a.txt', 'one\n');
-  await expect(bringBack(store, folder, waysBack(changes))).rejects.toThrow('was changed in the same place since');
+  await expect(bringBack(store, folder, waysBack(changes))).rejects.toThrow('“a.txt” (line 1) was changed');
   await bringBack(store, folder, waysBack(changes.slice(1)));
   expect(await read('a.txt')).toBe('mine\n');
 });
@@ -228,7 +228,7 @@ test('a step back that a kill has ended halfway is finished, without what the us
     await change(name, 'new');
   }
   let files: StepBack['files'] = [];
-  await bringBack(store, folder, waysBack(changes), (planned) => (files = planned));
+  await bringBack(store, folder, waysBack(changes), ({ moves }) => (files = moves));
   await writeFile(file('b.txt'), 'new');
   await writeFile(file('c.txt'), 'mine');
   const records = { stepsBack: [{ message: 'm', files, unfinished: true }] };

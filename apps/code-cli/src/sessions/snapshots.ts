@@ -14,6 +14,7 @@ import { mergeChange } from '../files/line-merge';
 import { type FolderMode, foldersAround, modesOf } from '../files/modes';
 import { ownChange, type TextStep } from '../files/own-change';
 import { isText, shownPath } from '../files/paths';
+import { linesIn } from '../files/same-lines';
 import type { FileChange, FileState, StepBack } from './session';
 
 /*
@@ -140,49 +141,62 @@ export function waysBack(changes: readonly FileChange[]): Return[] {
   );
 }
 
-/**
- * Brings files back. What someone else wrote into them since stays: it is merged
- * when it concerns other lines; when it doesn't, nothing at all is written. Only a
- * command's by-products stay as they are then. Answers what was done, for the way forward, and tells
- * it to `planned` before the first file changes, with the paths that stay.
- */
-export async function bringBack(
+/** What it takes to bring files back. */
+export interface Plan {
+  moves: StepBack['files'];
+  /** Files that only commands had changed, and then someone else: they stay as they are. */
+  stay: string[];
+  /** Files of which some lines stay, or all, since someone else has changed these too. */
+  parts: string[];
+  /** Files that someone else had brought back before: only the way forward concerns them. */
+  already: StepBack['files'];
+}
+
+async function planReturn(
   store: string,
   directory: string,
   files: readonly Return[],
-  planned?: (moves: StepBack['files'], stay: string[]) => unknown,
-): Promise<StepBack['files']> {
+  paths: ReadonlySet<string>,
+  refusal?: string,
+): Promise<Plan> {
   const stay = new Set<string>();
-  /** By path, how the user finds each. */
-  const refused = new Map<string, string>();
+  /** Lines that stay, and in which state of the file they are. */
+  const unclear = new Map<string, { state: FileState; lines: number[] }[]>();
   const plans = new Map<string, StepBack['files'][number]>();
   const goals = new Map(files.map(({ path, to }) => [path, to]));
-  const paths = new Set(goals.keys());
   const states = await inGroups([...paths], FILES_AT_ONCE, async (path): Promise<[string, FileState]> => {
     return [path, await currentState(store, path, paths)];
   });
   const found = new Map(states);
+  const leave = (path: string) => {
+    plans.delete(path);
+    unclear.delete(path);
+    stay.add(path);
+  };
   for (const { path, from, to, command, isNew } of files) {
     if (stay.has(path)) continue;
     const plan = plans.get(path);
     const now = plan ? plan.to : (found.get(path) ?? null);
     // Someone else may have taken it all back; what these changes did themselves still has to be.
     if (same(now, to) || (!same(now, from) && same(now, goals.get(path) ?? null))) continue;
-    const target = same(now, from)
-      ? { state: keptPrivate(now, from, to) }
-      : await mergeInto(store, now, from, to, isNew);
-    if ('state' in target) plans.set(path, { path, from: plan ? plan.from : now, to: target.state });
-    else if (command) {
+    const { state, lines } = await mergeInto(store, now, from, to, isNew);
+    if (lines && command) {
       // Taken back by half, a text would have gaps.
-      plans.delete(path);
-      stay.add(path);
-    } else if (!refused.has(path)) {
-      // Lines of a text that is only planned are nowhere to be found.
-      const line = plan ? undefined : target.line;
-      refused.set(path, `“${shownPath(directory, path)}”${line ? ` (line ${line})` : ''}`);
+      leave(path);
+      continue;
     }
+    plans.set(path, { path, from: plan ? plan.from : now, to: state });
+    if (lines) unclear.set(path, [...(unclear.get(path) ?? []), { state: now, lines }]);
   }
-  if (refused.size > 0) throw new Error(changedSince([...refused.values()]));
+  if (unclear.size > 0) {
+    const names = await inGroups([...unclear], FILES_AT_ONCE, async ([path, places]) => {
+      const text = await textOf(store, found.get(path) ?? null);
+      const lines = places.map(async ({ state, lines: some }) => linesIn(text, await textOf(store, state), some));
+      return `“${shownPath(directory, path)}”${linesNamed((await Promise.all(lines)).flat())}`;
+    });
+    const reason = changedSince(names);
+    if (reason !== refusal) throw new Error(reason);
+  }
   // What a command had moved is the only one as long as something else lies in its old place. It may
   // have been moved over another file, which then can't come back either: the loop reaches that, too.
   for (const left of stay) {
@@ -191,18 +205,50 @@ export async function bringBack(
       // Nor can a folder come back where a file stays.
       const isBelow = found.get(left) && isInside(left, path);
       if (!isBelow && (!missing || from?.hash !== missing.hash)) continue;
-      plans.delete(path);
-      stay.add(path);
+      leave(path);
     }
   }
-  // Files go first: one may stand where a folder has to be, or the other way round.
-  const moves = [...plans.values()].sort((a, b) => Number(a.to !== null) - Number(b.to !== null));
+  const moves = [...plans.values()].filter(({ from, to }) => from?.hash !== to?.hash || from?.mode !== to?.mode);
+  const others = new Set([...moves.map(({ path }) => path), ...stay, ...unclear.keys()]);
+  const forward = new Map(found);
+  for (const { path, from, to } of files.toReversed()) {
+    if (others.has(path)) continue;
+    const { state, lines } = await mergeInto(store, forward.get(path) ?? null, to, from);
+    if (lines) others.add(path);
+    else forward.set(path, state);
+  }
+  const already = [...found].filter(([path]) => !others.has(path));
+  return {
+    // Files go first: one may stand where a folder has to be, or the other way round.
+    moves: moves.sort((a, b) => Number(a.to !== null) - Number(b.to !== null)),
+    stay: [...stay],
+    parts: [...unclear.keys()],
+    already: already.map(([path, to]) => ({ path, from: forward.get(path) ?? null, to })),
+  };
+}
+
+/**
+ * Brings files back. What someone else wrote into them since stays: it is merged when it concerns other
+ * words. When it doesn't, nothing at all is written, unless the user has seen that very `refusal` before
+ * and goes on: then such places stay as they are. Of a command's by-products the whole file does, always.
+ * Answers what was done, for the way forward, and tells the plan to `planned` before the first file changes.
+ */
+export async function bringBack(
+  store: string,
+  directory: string,
+  files: readonly Return[],
+  planned?: (plan: Plan) => unknown,
+  refusal?: string,
+): Promise<StepBack['files']> {
+  const paths = new Set(files.map(({ path }) => path));
+  const plan = await planReturn(store, directory, files, paths, refusal);
+  const { moves } = plan;
   const root = await realpath(directory).catch(() => directory);
   const going = moves.flatMap(({ path, to }) => (to ? [] : [path]));
   const modes = await modesOf(root, going);
   const emptied = going.flatMap((path) => foldersAround(modes, root, path));
   await keepFolders(store, emptied);
-  await planned?.(moves, [...stay]);
+  await planned?.(plan);
   const done: typeof moves = [];
   try {
     for (const move of moves) {
@@ -223,39 +269,45 @@ export async function bringBack(
   return moves;
 }
 
+const MAX_LINES = 3;
+function linesNamed(found: readonly number[]): string {
+  const lines = [...new Set(found)].sort((a, b) => a - b);
+  if (lines.length === 0) return '';
+  const more = lines.length > MAX_LINES ? ` and ${lines.length - MAX_LINES} more` : '';
+  return ` (line${lines.length > 1 ? 's' : ''} ${lines.slice(0, MAX_LINES).join(', ')}${more})`;
+}
+
 function changedSince(names: readonly string[]): string {
   const [last = '', ...others] = names.toReversed();
   return others.length > 0
-    ? `${others.reverse().join(', ')} and ${last} were changed in the same place since. Take those changes back, then try again.`
-    : `${last} was changed in the same place since. Take that change back, then try again.`;
+    ? `${others.reverse().join(', ')} and ${last} were changed in the same place since. Take those changes back, or try again to keep them.`
+    : `${last} was changed in the same place since. Take that change back, or try again to keep it.`;
 }
 
-/** The state to come back to, without the rights that someone has taken from the file since. */
-function keptPrivate(now: FileState, from: FileState, to: FileState): FileState {
-  return now && from && to ? { ...to, mode: to.mode & ~(from.mode & ~now.mode) } : to;
-}
+/** Every byte of a content as a character, whatever the file's characters are. */
+const textOf = async (store: string, state: FileState) => (await keptContent(store, state))?.toString('latin1') ?? '';
 
-/** The state with the change taken back, or else where that one was changed since, if it is known. */
+/** The state with the change taken back, and the lines that someone else changed too, if any: they stay. */
 async function mergeInto(
   store: string,
   now: FileState,
   from: FileState,
   to: FileState,
   isNew?: boolean,
-): Promise<{ state: FileState } | { line?: number }> {
-  if (!now || !from || !(to || isNew) || [now, from, to].some((state) => state?.mode === LINK)) return {};
-  const texts = await Promise.all(
-    [from, to, now].map(async (state) => (await keptContent(store, state)) ?? Buffer.alloc(0)),
-  );
-  if (!texts.every(isText)) return {};
-  // Keeps every byte, whatever the file's characters are.
-  const [base = '', theirs = '', mine = ''] = texts.map((content) => content.toString('latin1'));
-  const { text, line } = mergeChange(base, theirs, mine);
-  if (text === undefined) return { line };
+): Promise<{ state: FileState; lines?: number[] }> {
+  // Without the rights that someone has taken from the file since.
+  if (same(now, from)) return { state: now && from && to ? { ...to, mode: to.mode & ~(from.mode & ~now.mode) } : to };
+  const whole = { state: now, lines: [] };
+  if (!now || !from || !(to || isNew) || [now, from, to].some((state) => state?.mode === LINK)) return whole;
+  const texts = await Promise.all([from, to, now].map((state) => textOf(store, state)));
+  if (!texts.every((text) => isText(Buffer.from(text, 'latin1')))) return whole;
+  const [base = '', theirs = '', mine = ''] = texts;
+  const { text, unclear } = mergeChange(base, theirs, mine);
+  const lines = unclear.length > 0 ? { lines: unclear } : {};
   if (!to && !text.trim()) return { state: null };
   // Someone else may have changed that too.
   const mode = to && now.mode === from.mode ? to.mode : now.mode;
-  return { state: await keepState(store, { content: Buffer.from(text, 'latin1'), mode }) };
+  return { state: await keepState(store, { content: Buffer.from(text, 'latin1'), mode }), ...lines };
 }
 
 /** Puts a state in place; `check` fails when that would overwrite something else, and is asked right before. */
