@@ -80,3 +80,35 @@ test('where nobody can tell what belongs there, a text stays as it is, and only 
   const [base, theirs, mine] = ['A b C d E ', 'a b c d e ', 'Z A b X d E '].map(lines);
   expect(mergeChange(base ?? '', theirs ?? '', mine ?? '')).toEqual({ text: lines('Z a b X d e '), unclear: [4] });
 });
+
+test('of an agent’s change that is taken back nothing is left, and of the user’s since then nothing is lost', () => {
+  let [seed, made] = [11, 0];
+  const random = (below: number) => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return seed % below;
+  };
+  const line = (who = 'old') =>
+    Array.from({ length: random(12) }, () => (random(3) ? 'a the and fox'.split(' ')[random(4)] : `${who}${made++}`));
+  const edit = (text: readonly (string | undefined)[][], who: string) => {
+    const edited = text.map((words) => [...words]);
+    for (let count = random(3); count >= 0; count--) {
+      const [at, fresh] = [random(edited.length), `${who}${made++}`];
+      if (random(3) === 0) edited.splice(at, 1, ...[[fresh, ...line(who)], edited[at] ?? []].slice(random(2)));
+      else edited[at]?.splice(random(12), random(2), fresh);
+    }
+    return edited;
+  };
+  const wordsIn = (text: string) => (text.match(/\w+\d+/g) ?? []).sort();
+  for (let round = 0; round < 3000; round++) {
+    const old = Array.from({ length: 3 + random(9) }, () => line());
+    const byAgent = edit(old, 'agent');
+    const [before, after, now] = [old, byAgent, edit(byAgent, 'user')].map((text) =>
+      text.map((words) => `${words.join(' ')}\n`).join(''),
+    ) as [string, string, string];
+    const { text, unclear } = mergeChange(after, before, now);
+    const isGone = (word: string) => after.includes(word) && !now.includes(word);
+    const expected = [...wordsIn(before), ...(now.match(/user\d+/g) ?? [])].filter((word) => !isGone(word));
+    if (unclear.length === 0) expect(wordsIn(text)).toEqual(expected.sort());
+    else expect(text.match(/user\d+/g) ?? []).toEqual(now.match(/user\d+/g) ?? []);
+  }
+});
