@@ -189,7 +189,7 @@ test('a request for a picture stands where the caret was, with the pictures that
   await userEvent.keyboard('{Escape}');
 
   // The file and the reference to it go together, and come back together.
-  await button('Remove oven.png').click({ force: true });
+  await button('Remove oven.png').click();
   expect(told()).toEqual(['<roof>', 'hi ', '{image roof}', ' there']);
   await userEvent.keyboard('{Control>}z{/Control}');
   expect(told()).toEqual(['<oven>', '<roof>', 'hi ', '{image oven,roof}', ' there']);

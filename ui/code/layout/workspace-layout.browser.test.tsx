@@ -159,17 +159,17 @@ test('a new request in the open session asks for the list again, showing an old 
 test('a session is renamed in place and deleted after a question', async () => {
   const host = await open();
   const options = projects.getByRole('button', { name: 'Keep orders options' });
-  await options.click({ force: true });
+  await options.click();
   await page.getByRole('menuitem', { name: 'Rename' }).click();
   await userEvent.keyboard(' {Enter}');
   expect(host.asked('session.rename')).toEqual([]);
   await expect.element(projects.getByRole('button', { name: /^Keep orders/ }).first()).toHaveFocus();
-  await options.click({ force: true });
+  await options.click();
   await page.getByRole('menuitem', { name: 'Rename' }).click();
   await userEvent.keyboard('Never lose orders{Enter}');
   await expect.poll(() => host.asked('session.rename')).toMatchObject([{ id: 'a', title: 'Never lose orders' }]);
 
-  await options.click({ force: true });
+  await options.click();
   await page.getByRole('menuitem', { name: 'Delete' }).click();
   expect(host.asked('session.delete')).toEqual([]);
   await button('Delete').click();
@@ -192,7 +192,7 @@ test('whoever deletes a session learns what goes with it, and what stays', async
     [projects, 'Try it', `from both lists and cannot be undone. Files that it changed stay in ${directory}.`],
   ] as const;
   for (const [list, title, question] of questions) {
-    await list.getByRole('button', { name: `${title} options` }).click({ force: true });
+    await list.getByRole('button', { name: `${title} options` }).click();
     await page.getByRole('menuitem', { name: 'Delete' }).click();
     await expect.element(page.getByRole('alertdialog')).toHaveTextContent(question);
     await button('Cancel').click();
@@ -321,7 +321,7 @@ test('nobody writes behind a side panel that covers the conversation', async () 
   // It was there before the page was loaded anew, and stays.
   await expect.element(panel).toBeVisible();
   await expect.element(composer).not.toHaveFocus();
-  await button('New session in shop').click({ force: true });
+  await button('New session in shop').click();
   await expect.element(panel).not.toBeVisible();
   await expect.element(composer).toHaveFocus();
 

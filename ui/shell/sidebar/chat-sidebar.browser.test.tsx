@@ -50,7 +50,7 @@ test('a conversation is renamed and deleted from the menu of its row', async () 
   await showSidebar();
   const oven = list[1]?.title ?? '';
   const choose = async (item: string) => {
-    await row(`${oven} options`).click({ force: true });
+    await row(`${oven} options`).click();
     await page.getByRole('menuitem', { name: item }).click();
   };
   const field = page.getByRole('textbox', { name: 'Chat title' });
@@ -93,7 +93,7 @@ test('a half-written title stays when another product takes the place of the sid
       <MenuHost />
     </>,
   );
-  await row(`${list[1]?.title} options`).click({ force: true });
+  await row(`${list[1]?.title} options`).click();
   await page.getByRole('menuitem', { name: 'Rename' }).click();
   await userEvent.keyboard('Oven');
   await settled(leave);
