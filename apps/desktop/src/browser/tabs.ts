@@ -1,8 +1,7 @@
 import { isAbsolute } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { ApplicationHost, MainWindow, Rect, WebView } from '../host/application-host';
+import type { ApplicationHost, Download, MainWindow, Rect, WebView } from '../host/application-host';
 import type { EventChannel, Events } from '../shared/channels';
-import type { BrowserTabState } from '../shared/desktop-records';
 import { shortcut } from '../shared/shortcuts';
 import { isRecord } from '../shared/values';
 import { normalizeAddress } from '../shared/web-address';
@@ -46,6 +45,8 @@ interface Tab {
   bounds: Rect | null;
   /** Why the page isn't there; stays until the next load begins. */
   error?: string;
+  /** Stays as long. */
+  download?: Download;
   /** Addresses of the files that its page has read, such as styles and pictures. */
   files: Set<string>;
 }
@@ -72,12 +73,12 @@ export function createBrowser(options: BrowserOptions) {
   }
 
   function publish(id: string, tab: Tab): void {
-    const { view, error } = tab;
+    const { view, error, download } = tab;
     if (!view || view.destroyed || tabs.get(id) !== tab) return;
     const { url, title, loading, canGoBack: back, canGoForward: forward } = view;
     const files = [...tab.files].slice(0, MOST_FILES);
-    const state: BrowserTabState = { id, url, title, loading, back, forward, files, ...(error ? { error } : {}) };
-    send('browser:state', state);
+    const state = { id, url, title, loading, back, forward, files };
+    send('browser:state', { ...state, ...(error && { error }), ...(download && { download }) });
   }
   function fail(id: string, tab: Tab, error: string): void {
     tab.error = error;
@@ -90,7 +91,11 @@ export function createBrowser(options: BrowserOptions) {
       if (allowedURL(url, folder)) send('browser:popup', { id, url });
     };
     view.onChange((change) => {
-      if (change === 'loading') tab.error = undefined;
+      if (change === 'loading') tab.error = tab.download = undefined;
+      publish(id, tab);
+    });
+    view.onDownload((download) => {
+      tab.download = download;
       publish(id, tab);
     });
     view.onLoadFailed(({ text }) => fail(id, tab, text || NO_PAGE));

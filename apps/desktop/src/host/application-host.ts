@@ -178,6 +178,11 @@ export interface KeyPress {
   readonly isComposing: boolean;
   readonly repeat: boolean;
 }
+export interface Download {
+  name: string;
+  /** Absent when it could not be kept. */
+  path?: string;
+}
 /** A browser tab, drawn into the element that the interface reserves for it. */
 export interface WebView extends Page {
   readonly title: string;
@@ -191,6 +196,8 @@ export interface WebView extends Page {
   /** Each file that the page wants to read beside its own document. */
   readonly onFileRequest: Listen<Cancelable & { url: string }>;
   readonly onKeyDown: Listen<Cancelable & KeyPress>;
+  /** A file that the page has sent is complete, or has failed. */
+  readonly onDownload: Listen<Download>;
   /** Null hides the view. */
   place(bounds: Rect | null): void;
   load(url: string): Promise<void>;

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { Cancelable, ContextMenu, FileChoice, KeyPress, Listen, Size, WebView } from '../application-host';
+import type { Cancelable, ContextMenu, Download, FileChoice, KeyPress, Listen, Size, WebView } from '../application-host';
 import { type Session, untyped } from '../chromium/devtools-pipe';
 import { freeWhenHung } from '../chromium/hung-page';
 import { prepareFrames } from '../chromium/page-guards';
@@ -46,8 +46,8 @@ export interface TabView extends WebView {
   rescale(): void;
   /** The frame belongs to the page. */
   holds(frameId: string): boolean;
-  /** Asked when the page begins a download. */
-  mayDownload(): boolean;
+  /** Called when the page begins a download. Answers whom to tell how it ends, or nothing when it may not. */
+  beginDownload(): ((download: Download) => void) | undefined;
 }
 
 /** A page in the running browser, with all that serves it. */
@@ -72,6 +72,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   const fileRequest = signal<Cancelable & { url: string }>();
   const windowRequest = signal<{ url: string }>();
   const contextMenu = signal<ContextMenu>();
+  const downloaded = signal<Download>();
   const processGone = signal();
   const keyDown = signal<Cancelable & KeyPress>();
   const installed: { world: number; script: string }[] = [];
@@ -346,6 +347,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     onFileRequest: fileRequest.on,
     onWindowRequest: windowRequest.on,
     onContextMenu: contextMenu.on,
+    onDownload: downloaded.on,
     onProcessGone: processGone.on,
     onKeyDown: keyDown.on,
 
@@ -463,7 +465,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       if (shown) fit();
     },
     holds: (frameId) => frames.has(frameId),
-    mayDownload: presses.mayDownload,
+    beginDownload: () => (presses.mayDownload() ? downloaded.emit : undefined),
   };
   await current();
   return view;
