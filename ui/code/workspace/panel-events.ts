@@ -63,8 +63,8 @@ export function followShellTabs({ store, views, panels }: PanelEventsOptions): v
       return focus && !isWrittenIn(folder) ? openSidePanelTab(panel, tab) : addBehind(panel, tab);
     }),
   );
-  browser.onFocusTab(({ folder, id }) => {
-    if (!isWrittenIn(folder)) panels.updateUnasked(folder, (panel) => ({ ...panel, open: true, active: id }));
+  browser.onFocusTab(({ folder, id, asks }) => {
+    if (asks || !isWrittenIn(folder)) panels.updateUnasked(folder, (panel) => ({ ...panel, open: true, active: id }));
   });
   browser.onClosed(({ id }) => panels.closeEverywhere(id));
   browser.onPopup(({ id, url }) => panels.openBeside(id, { kind: 'browser', url }));

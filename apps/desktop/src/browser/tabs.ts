@@ -124,7 +124,7 @@ export function createBrowser(options: BrowserOptions) {
       if (action !== 'closeTab' && action !== 'reload' && action !== 'forceReload') return;
       press.cancel();
       if (press.repeat) return;
-      if (action === 'closeTab') send('browser:closed', { id });
+      if (action === 'closeTab') void leave(id).then((left) => left && send('browser:closed', { id }));
       else view.reload(action === 'forceReload');
     });
   }
@@ -159,6 +159,14 @@ export function createBrowser(options: BrowserOptions) {
     tabs.delete(id);
     closed?.(id);
     tab.view?.close();
+  }
+  /** Closes it unless its page asks the user, who stays. */
+  async function leave(id: unknown): Promise<boolean> {
+    const tab = typeof id === 'string' ? tabs.get(id) : undefined;
+    const asks = () => tab && send('browser:focusTab', { folder: tab.folder, id: String(id), asks: true });
+    if (tab?.view && !(await tab.view.leave(asks))) return false;
+    close(id);
+    return true;
   }
   function closeAll(): void {
     for (const id of Array.from(tabs.keys())) close(id);
@@ -224,6 +232,7 @@ export function createBrowser(options: BrowserOptions) {
       if (tab.bounds) shown?.(String(id), tab.folder);
     },
     close,
+    leave,
     closeAll,
     /** The folder has left the list, and with it whoever could see its tabs. */
     closeFolder(folder: unknown): void {

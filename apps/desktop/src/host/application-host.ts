@@ -203,8 +203,11 @@ export interface WebView extends Page {
   load(url: string): Promise<void>;
   back(): void;
   forward(): void;
+  /** Asks the user before a form is sent again. */
   reload(ignoreCache?: boolean): void;
   stop(): void;
+  /** Closes, unless the page asks first, which `asks` tells, and its user stays. One that hangs asks nobody. */
+  leave(asks: () => void): Promise<boolean>;
   /** Runs the script in every coming document before the page's own. */
   installIsolated(world: number, script: string): Promise<void>;
   /** Rejects when the document goes away first. */
@@ -213,6 +216,8 @@ export interface WebView extends Page {
   capture(area: Rect, longest: number): Promise<Uint8Array>;
   /** For a picture of all of the page, which has shown everything by then. The user sees and changes nothing meanwhile. */
   photograph<T>(take: () => Promise<T>): Promise<T>;
+  /** For an agent, who can't answer what a browser asks its user: a form is sent again. */
+  unasked<T>(act: () => Promise<T>): Promise<T>;
   /** A session of its own; it ends with the page's process, and a reload needs another. */
   devTools(): Promise<DevToolsSession>;
 }

@@ -1,5 +1,14 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { Cancelable, ContextMenu, Download, FileChoice, KeyPress, Listen, Size, WebView } from '../application-host';
+import type {
+  Cancelable,
+  ContextMenu,
+  Download,
+  FileChoice,
+  KeyPress,
+  Listen,
+  Size,
+  WebView,
+} from '../application-host';
 import { type Session, untyped } from '../chromium/devtools-pipe';
 import { freeWhenHung } from '../chromium/hung-page';
 import { prepareFrames } from '../chromium/page-guards';
@@ -16,7 +25,7 @@ import type { ClipboardContent, ViewClipboard } from './view-clipboard';
 import { type ViewInputs, viewInputs } from './view-input';
 import { type ViewPictures, viewPictures } from './view-pictures';
 import type { ViewScreen } from './view-screen';
-import { answerFileChoosers, type ViewWidgets, viewWidgets } from './view-widgets';
+import { answerFileChoosers, siteOf, type ViewWidgets, viewWidgets } from './view-widgets';
 import wholePageScript from './whole-page.ts?script';
 
 type PasteInput = Extract<ViewInput, { kind: 'paste' }>;
@@ -86,6 +95,10 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   let destroyed = false;
   let shown = false;
   let focused = false;
+  /** The page is being closed, and may ask. */
+  let leaving = false;
+  /** What agents do with it at the moment. */
+  let unasked = 0;
   let size: Size = { width: 0, height: 0 };
   let menuPoint = { x: 0, y: 0 };
   /** What comes from the user waits while the clipboard is filled. */
@@ -164,7 +177,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     });
   }
 
-  function listen({ use, page, pictures, stopWatching }: Running): void {
+  function listen({ use, page, pictures, widgets, stopWatching }: Running): void {
     page.change.on((what) => {
       url = page.url || url;
       change.emit(what);
@@ -175,6 +188,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       outside = undefined;
       frames.clear();
       frames.add(page.targetId);
+      widgets.drop();
       newDocument.emit();
     });
     page.navigationRequest.on((event) => navigationRequest.emit(event));
@@ -185,12 +199,48 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       pictures.stop();
       if (running?.page === page) running = undefined;
       use.release();
-      if (!destroyed) processGone.emit();
+      if (!destroyed && !leaving) processGone.emit();
     });
     use.ended.then(
       () => page.end(),
       () => page.end(),
     );
+  }
+
+  async function reload({ page, widgets }: Running, ignoreCache?: boolean): Promise<void> {
+    if (page.sendsForm && unasked === 0) {
+      const answer = await widgets.ask({ type: 'resend', site: siteOf(page.url), message: '', text: '' });
+      if (!answer?.accept) return;
+    }
+    page.reload(ignoreCache);
+  }
+
+  async function leave({ page, widgets }: Running, asks: () => void): Promise<boolean> {
+    // The user is being asked already.
+    if (leaving) return false;
+    leaving = true;
+    let stops: (() => void)[] = [];
+    const left = await new Promise<boolean>((resolve) => {
+      let isAsking = false;
+      const timer = setTimeout(() => resolve(true), ANSWER_MS);
+      stops = [
+        () => clearTimeout(timer),
+        page.closed.on(() => resolve(true)),
+        page.session.on('Page.javascriptDialogOpening', ({ type }) => {
+          if (type !== 'beforeunload') return;
+          isAsking = true;
+          clearTimeout(timer);
+          asks();
+        }),
+        page.session.on('Page.javascriptDialogClosed', ({ result }) => isAsking && resolve(result)),
+      ];
+      widgets.drop();
+      page.session.send('Page.close').catch(() => undefined);
+    });
+    for (const stop of stops) stop();
+    leaving = false;
+    if (left) view.close();
+    return left;
   }
 
   /** The second browser knows no system whose colours it could follow. */
@@ -400,10 +450,19 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     back: () => running?.page.back(),
     forward: () => running?.page.forward(),
     reload(ignoreCache) {
-      if (running) running.page.reload(ignoreCache);
+      if (running) void reload(running, ignoreCache);
       else view.load(url).catch(console.error);
     },
     stop: () => running?.page.stop(),
+    leave: async (asks) => !running || (await leave(running, asks)),
+    async unasked(act) {
+      unasked += 1;
+      try {
+        return await act();
+      } finally {
+        unasked -= 1;
+      }
+    },
     focus: () => tell({ kind: 'focus' }),
     edit(command) {
       presses.byUser();
@@ -478,6 +537,9 @@ const isPress = (params: object) =>
 
 /** After this a page is too busy to be drawn in the size that was asked for. */
 const SIZE_MS = 300;
+
+/** A page that hangs does not keep its tab open, but on a busy machine every page takes its time. */
+const ANSWER_MS = 3000;
 
 const PHOTOGRAPH_MS = 10_000;
 /** The world of the script for it. */
