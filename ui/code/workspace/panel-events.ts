@@ -10,6 +10,7 @@ import { stepsOf } from '../turns/turn';
 import { wouldPanelCover } from './covering';
 import { currentPlace } from './current-session';
 import type { LiveViews } from './live-views';
+import { pageTab } from './page-tab';
 import { addBehind, openSidePanelTab, type SidePanelState } from './panel-tabs';
 import type { PanelActions } from './panels';
 import { rememberBrowserPage } from './web-addresses';
@@ -39,7 +40,8 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
     onWindowEvent('varnok:open-url', (url) => {
       // Varnok writes no mail.
       if (/^mailto:/i.test(url)) store.notify(`Write to this address yourself: ${mailAddress(url)}`);
-      if (isHttpUrl(url) && hasFolder()) panels.openTab({ kind: 'browser', url });
+      const { folder } = currentPlace(store.getState());
+      if (isHttpUrl(url) && folder !== undefined) panels.openTab(pageTab(url, folder));
     }),
     onWindowEvent('varnok:focus-canvas', ({ canvasId, canvasName, layerIds }) => {
       if (!canvasId) return;

@@ -4,7 +4,7 @@ import type { ApplicationHost, Download, MainWindow, Rect, WebView } from '../ho
 import type { EventChannel, Events } from '../shared/channels';
 import { shortcut } from '../shared/shortcuts';
 import { isRecord } from '../shared/values';
-import { normalizeAddress } from '../shared/web-address';
+import { normalizeAddress, type SplitAddress, splitLogin } from '../shared/web-address';
 import { allowedURL } from './address-policy';
 import { cancelPick, pickElement, preparePicker } from './element-picker';
 import { tabMenu } from './tab-menu';
@@ -148,9 +148,9 @@ export function createBrowser(options: BrowserOptions) {
   }
 
   /** Its failures are states of the tab. */
-  function load(tab: Tab, view: WebView, url: string): void {
-    if (!allowedURL(url, tab.folder)) throw new Error(REFUSED);
-    view.load(url).catch(console.error);
+  function load(tab: Tab, view: WebView, { address, login }: SplitAddress): void {
+    if (!allowedURL(address, tab.folder)) throw new Error(REFUSED);
+    view.load(address, login).catch(console.error);
   }
 
   function close(id: unknown): void {
@@ -187,6 +187,7 @@ export function createBrowser(options: BrowserOptions) {
       if (!owner) throw new Error('No window');
       const url = typeof address === 'string' ? openedAddress(address) : undefined;
       if (!url) throw new Error(NO_ADDRESS);
+      const wanted = splitLogin(url);
       const tab: Tab = { folder, bounds: null, files: new Set() };
       tabs.set(id, tab);
       // The first page waits until its browser has started.
@@ -195,7 +196,7 @@ export function createBrowser(options: BrowserOptions) {
       wait(true);
       tab.opening = openView(id, tab, owner);
       try {
-        load(tab, await tab.opening, url);
+        load(tab, await tab.opening, wanted);
       } catch (error) {
         if (tab.view) publish(id, tab);
         else wait(false);
@@ -203,13 +204,13 @@ export function createBrowser(options: BrowserOptions) {
         if (!tab.view && tabs.get(id) === tab) tabs.delete(id);
         throw error;
       }
-      return { id, url };
+      return { id, url: wanted.address };
     },
     async go(id: unknown, address: unknown): Promise<void> {
       const view = await viewOf(id);
       const url = typeof address === 'string' ? normalizeAddress(address) : undefined;
       if (!url) throw new Error(NO_ADDRESS);
-      load(find(id), view, url);
+      load(find(id), view, splitLogin(url));
       // Whoever has typed an address goes on in its page.
       view.focus();
     },

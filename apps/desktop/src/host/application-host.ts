@@ -178,6 +178,10 @@ export interface KeyPress {
   readonly isComposing: boolean;
   readonly repeat: boolean;
 }
+export interface Login {
+  username: string;
+  password: string;
+}
 export interface Download {
   name: string;
   /** Absent when it could not be kept. */
@@ -200,7 +204,8 @@ export interface WebView extends Page {
   readonly onDownload: Listen<Download>;
   /** Null hides the view. */
   place(bounds: Rect | null): void;
-  load(url: string): Promise<void>;
+  /** `login` is for the site's question who comes; without it the user is asked. */
+  load(url: string, login?: Login): Promise<void>;
   back(): void;
   forward(): void;
   /** Asks the user before a form is sent again. */
@@ -216,7 +221,7 @@ export interface WebView extends Page {
   capture(area: Rect, longest: number): Promise<Uint8Array>;
   /** For a picture of all of the page, which has shown everything by then. The user sees and changes nothing meanwhile. */
   photograph<T>(take: () => Promise<T>): Promise<T>;
-  /** For an agent, who can't answer what a browser asks its user: a form is sent again. */
+  /** For an agent, who can't answer what a browser asks its user: a form is sent again, and no password is given. */
   unasked<T>(act: () => Promise<T>): Promise<T>;
   /** A session of its own; it ends with the page's process, and a reload needs another. */
   devTools(): Promise<DevToolsSession>;

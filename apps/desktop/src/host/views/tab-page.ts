@@ -1,5 +1,6 @@
 import { BrowserPage } from '../chromium/browser-page';
 import type { DevToolsPipe } from '../chromium/devtools-pipe';
+import type { Permits } from '../chromium/page-guards';
 import { signal } from '../signal';
 import type { OpenedPage } from './headless-browser';
 import { failureText } from './load-failures';
@@ -65,9 +66,9 @@ export class TabPage extends BrowserPage {
     });
   }
 
-  async follow(permitFile: (url: string) => boolean): Promise<void> {
+  async follow(permits: Omit<Permits, 'document'>): Promise<void> {
     await Promise.all([
-      this.watch(permitFile),
+      this.watch(permits),
       // For the reasons only: nothing of what passes is kept.
       this.session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       // Keeps away the browser's own question for a passkey, which nobody would see.

@@ -64,6 +64,7 @@ beforeAll(async () => {
     if (request.url === '/framed') return void answer.end(framed(request.headers.host));
     if (request.method === 'POST') orders += 1;
     if (request.url !== '/private') return void answer.end(SITE);
+    if (request.headers.authorization === `Basic ${btoa('Ada:boat')}`) return void answer.end('Welcome');
     answer.writeHead(401, { 'www-authenticate': 'Basic realm="Members"' }).end('Members only');
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
@@ -393,6 +394,34 @@ test('a form is sent again only when its user wants that', async () => {
   expect(orders).toBe(3);
 });
 
+test('a site learns who comes from the address, else from its user', async () => {
+  const text = () => inSite('document.body.textContent');
+  const refused = view.load(`${site}/private`, { username: 'Ada', password: 'wrong' });
+  await press(page, 'Cancel');
+  await refused;
+  await expect.poll(text).toBe('Members only');
+  await view.unasked(() => view.load(`${site}/private`));
+  await expect.poll(text).toBe('Members only');
+  view.focus();
+  const opening = view.load(`${site}/private`);
+  await appears(page, 'textbox', 'Name');
+  await page.keyboard.type('Ada');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('boat');
+  await page.keyboard.press('Enter');
+  await opening;
+  await expect.poll(text).toBe('Welcome');
+});
+
+/** Its user has to have done something there. */
+async function wantsToStay(tab: WebView): Promise<void> {
+  await expect.poll(() => tab.loading).toBe(false);
+  const expression = 'onbeforeunload = (event) => event.preventDefault()';
+  await (await tab.devTools()).send('Runtime.evaluate', { expression, userGesture: true });
+  // The browser learns of it by another way.
+  await pause(300);
+}
+
 test('a page may have its user stay when they close it', async () => {
   const tab = await opened.main.addView('persist:test', 'other');
   tab.place({ x: 0, y: 0, width: 300, height: 200 });
@@ -400,11 +429,7 @@ test('a page may have its user stay when they close it', async () => {
   const asks = vi.fn();
   const gone = vi.fn();
   tab.onProcessGone(gone);
-  // Nobody is asked before they have done something there.
-  await (await tab.devTools()).send('Runtime.evaluate', {
-    expression: 'onbeforeunload = (event) => event.preventDefault()',
-    userGesture: true,
-  });
+  await wantsToStay(tab);
   const staying = tab.leave(asks);
   await press(page, 'Stay');
   expect([await staying, asks.mock.calls.length]).toEqual([false, 1]);
@@ -418,7 +443,9 @@ test('a page may have its user stay when they close it', async () => {
 test('a page that hangs is closed all the same', async () => {
   const tab = await opened.main.addView('persist:test', 'other');
   await tab.load(`${site}/`);
+  await wantsToStay(tab);
   void inSite('for (;;);', tab).catch(() => undefined);
+  await pause(300);
   expect(await tab.leave(() => undefined)).toBe(true);
   tab.close();
 });
@@ -464,8 +491,6 @@ test('a page can be used after it asked for what nobody can see', async () => {
   }
   stop();
   expect(left).toContain('tel:+491234');
-  await view.load(`${site}/private`);
-  await expect.poll(() => inSite('document.body.textContent')).toBe('Members only');
   expect(await inSite('matchMedia("(hover: hover) and (pointer: fine)").matches')).toBe(true);
   const unseen = 'showOpenFilePicker showSaveFilePicker EyeDropper IdentityCredential USB Serial HID';
   expect(await inSite(`"${unseen}".split(" ").filter((name) => name in window)`)).toEqual([]);
@@ -486,7 +511,9 @@ test('several files are chosen in the interface', async () => {
 });
 
 test('a page fills no folder with downloads: one by itself, ten after a press', async () => {
-  const kept = async () => (await readdir(join(homedir(), 'Downloads')).catch(() => [])).length;
+  // Other tests keep theirs there too.
+  const kept = async () =>
+    (await readdir(join(homedir(), 'Downloads')).catch(() => [])).filter((name) => name.startsWith('x')).length;
   const many = `(async () => {
     document.title = '';
     for (let at = 0; at < 30; at++) {

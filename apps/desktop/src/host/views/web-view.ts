@@ -6,6 +6,7 @@ import type {
   FileChoice,
   KeyPress,
   Listen,
+  Login,
   Size,
   WebView,
 } from '../application-host';
@@ -142,7 +143,10 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
         await Promise.all([opened.reporter.watch(frame), answerFileChoosers(frame, chooseFiles)]);
       };
       await Promise.all([
-        page.follow((file) => permitted(fileRequest, { url: file })),
+        page.follow({
+          file: (file) => permitted(fileRequest, { url: file }),
+          login: (site) => logIn(opened, site),
+        }),
         serve(session),
         prepareFrames(use.devTools, session, async (frame) => {
           frame.on('Page.windowOpen', (request) => page.askForWindow(request));
@@ -213,6 +217,21 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       if (!answer?.accept) return;
     }
     page.reload(ignoreCache);
+  }
+
+  /** Once: a site that asks again wants another password. */
+  let typedLogin: { site: string; login: Login } | undefined;
+  async function logIn({ page, widgets }: Running, site: string): Promise<Login | undefined> {
+    const typed = typedLogin;
+    typedLogin = undefined;
+    if (typed?.site === site) return typed.login;
+    if (unasked > 0) return undefined;
+    // The user may stop it instead.
+    const stop = page.change.on((change) => change === 'loaded' && widgets.drop());
+    const answer = await widgets.ask({ type: 'login', site: siteOf(site), message: '', text: '' });
+    stop();
+    const [username = '', password = ''] = answer?.texts ?? [];
+    return answer?.accept ? { username, password } : undefined;
   }
 
   async function leave({ page, widgets }: Running, asks: () => void): Promise<boolean> {
@@ -440,8 +459,9 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       if (!before) running?.widgets.redraw();
       fit();
     },
-    async load(address) {
+    async load(address, login) {
       url = address;
+      typedLogin = login && { site: new URL(address).origin, login };
       presses.sent();
       const { page } = await current();
       // Why it failed is told by an event.
