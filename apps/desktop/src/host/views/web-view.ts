@@ -127,7 +127,11 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
         page,
         screen,
         widgets,
-        pictures: viewPictures(session, (picture) => tell({ kind: 'picture', ...picture, factor: screen.factor })),
+        pictures: viewPictures(
+          session,
+          () => screen.factor,
+          (picture) => tell({ kind: 'picture', ...picture, factor: screen.factor }),
+        ),
         inputs: viewInputs(session),
         reporter: pageReporter((news) => hear(opened, news)),
         scripts: isolatedScripts(session, targetId),
