@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type CodeWorkspace, openCodeWorkspace } from './support/code-workspace';
+import { press as pressButton } from './support/interface-page';
 import { call, type ModelServer, say, startModelServer } from './support/model-server';
 import { runningPrograms } from './support/running-programs';
 import { startService, type TestService } from './support/service';
@@ -11,6 +12,11 @@ const PAGE = `<!doctype html><title>Orders</title><style>body { margin: 0; font:
   form > * { display: block; width: 200px; height: 40px; margin: 0 0 10px; box-sizing: border-box }</style>
   <form><input aria-label="Name"><button type="button" id="send" onclick="document.title = confirm('Really?')">Send</button>
   <button type="button" onclick="alert('Saved')">Save</button></form>`;
+
+/** Asks whoever has written something before they leave. */
+const BOOK = `<!doctype html><title>Boats today</title><style>body { margin: 0 } body > * { display: block; height: 40px }</style>
+  <a href="data:text/csv,Ada" download="bookings.csv">Save</a>
+  <input oninput="onbeforeunload = (event) => event.preventDefault()">`;
 
 let server: Server;
 let site: string;
@@ -22,6 +28,11 @@ const cookies: (string | undefined)[] = [];
 
 beforeAll(async () => {
   server = createServer((request, answer) => {
+    if (request.url === '/bookings') {
+      const isKnown = request.headers.authorization === `Basic ${btoa('ada:boat')}`;
+      answer.writeHead(isKnown ? 200 : 401, { 'www-authenticate': 'Basic realm="Boats"', 'content-type': 'text/html' });
+      return void answer.end(isKnown ? BOOK : 'Who are you?');
+    }
     cookies.push(request.headers.cookie);
     answer.setHeader('set-cookie', 'signed=in; Max-Age=1000').setHeader('content-type', 'text/html').end(PAGE);
   });
@@ -95,6 +106,30 @@ test('a page from a link takes a comment, lives on out of sight, and knows its u
   await code.close();
   code = undefined;
   expect(browsers(left)).toBe(0);
+});
+
+test('a password goes to its site alone, a download is told, and closing asks like the page does', async () => {
+  code = await openCodeWorkspace(service, [{ steps: [{ text: 'Hello.' }] }]);
+  const { page, say: write } = code;
+  await write('Hello');
+  await page.getByRole('button', { name: 'Side panel' }).click();
+  await page.getByPlaceholder('Search files or enter a URL').fill(`${site.replace('//', '//ada:boat@')}bookings`);
+  await page.keyboard.press('Enter');
+  const tab = page.getByRole('tab', { name: 'Boats today' });
+  await tab.waitFor();
+  const kept = () => page.evaluate(() => JSON.stringify([localStorage, sessionStorage]));
+  expect(await kept()).toContain('/bookings');
+  expect(await kept()).not.toContain('boat@');
+
+  await press(page, 10, 10);
+  await page.getByText('bookings.csv was saved in Downloads').waitFor();
+  await press(page, 20, 60);
+  await page.keyboard.type('Grace');
+  for (const answer of ['Stay', 'Leave']) {
+    await tab.getByRole('button', { name: 'Close' }).click();
+    await pressButton(page, answer);
+  }
+  await tab.waitFor({ state: 'detached' });
 });
 
 test('an agent fills in a form, meets a dialog, takes a picture, and can be stopped', async () => {

@@ -228,7 +228,8 @@ test('the agent uses the browser tabs, asked once for each site and about each s
   });
   const session = await host.send(folder, 'Does it work?');
   expect(await allow(host, session, 'the browser on localhost:5173')).toMatchObject({
-    message: 'In this conversation the agent can then read pages of localhost:5173, and click and type there.',
+    message:
+      'In this conversation the agent can then read pages of localhost:5173, and click and type there, until you change its permissions or quit Varnok.',
   });
   const script = 'this script in the browser';
   const first = await allow(host, session, script);
@@ -272,7 +273,7 @@ test.each([
   expect(await allow(host, session, 'the pages of this project')).toMatchObject({
     resources: [asked],
     message:
-      'In this conversation the agent can then open this project’s pages and type into them, which can send data to any site.',
+      'In this conversation the agent can then open this project’s pages and type into them, until you change its permissions or quit Varnok. They can send data to any site.',
   });
   expect(tools(await host.rest(session)).map(({ state }) => state.status)).toEqual(Array(4).fill('completed'));
   desktop.stop();

@@ -16,11 +16,14 @@ export function keepUnsent(place: string, entered: object | string | undefined, 
   else storage.remove(KEY + place);
 }
 
+/** An address with a password, also while it is typed: "http://ada:secret@example.com". */
+const SECRET_ADDRESS = /^\s*https?:\/\/[^/\s]*:[^/\s]*(@|$)/i;
+
 /** The same for a field of text. Mount it anew for another place. */
 export function useUnsentText(place: string, storage?: Area): [text: string, setText: (text: string) => void] {
   const [text, show] = useState(() => String(readUnsent(place, storage) ?? ''));
   const setText = (next: string) => {
-    keepUnsent(place, next, storage);
+    keepUnsent(place, SECRET_ADDRESS.test(next) ? undefined : next, storage);
     show(next);
   };
   return [text, setText];

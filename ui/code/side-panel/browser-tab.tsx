@@ -1,7 +1,7 @@
 import type { BrowserTabState, PickedElement } from '@varnok/desktop/shared/desktop-records';
 import { isHttpUrl } from '@varnok/desktop/shared/web-address';
 import { code, desktop, failure } from '@varnok/shell/bridge';
-import { fileUrlToPath } from '@varnok/shell/files/file-paths';
+import { baseName, dirName, fileUrlToPath } from '@varnok/shell/files/file-paths';
 import { Icon } from '@varnok/shell/kit/icon';
 import { IconButton } from '@varnok/shell/kit/icon-button';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
@@ -61,6 +61,7 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
   };
   const [session, forget] = useAgentSession(id);
   const error = problem ?? state?.error;
+  const download = state?.download;
   const fail = (reason: unknown) => setProblem(failure(reason));
 
   // Opening one that lives already only tells its state once more.
@@ -74,7 +75,7 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
     return () => void desktop.browser.cancelPick(id).catch(() => undefined);
   }, [id, isPicking]);
   useFreshPage(id, state, isPicking);
-  useBrowserPlacement(id, area, active, [isPicking, picked, problem, state?.error, session]);
+  useBrowserPlacement(id, area, active, [isPicking, picked, problem, state?.error, download?.name, session]);
 
   const act = (action: Parameters<typeof desktop.browser.action>[1]) =>
     void desktop.browser.action(id, action).catch(fail);
@@ -144,6 +145,16 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
       <div ref={area} className="web-area">
         <div className="web-view" data-view={id} />
       </div>
+      {download && (
+        <p className="browser-row" role="status">
+          <Icon name={download.path ? 'circle-check' : 'circle-alert'} size={14} />
+          <span data-tooltip={download.path}>
+            {download.path
+              ? `${download.name} was saved in ${baseName(dirName(download.path))}`
+              : `${download.name} could not be saved`}
+          </span>
+        </p>
+      )}
       {isPicking && (
         <p className="browser-row" role="status">
           <Icon name="mouse-pointer-click" size={14} />

@@ -9,7 +9,6 @@ import type { SubagentAnimal } from '../records/subagents';
 import { isCovered } from '../workspace/covering';
 import { expandedCanvas } from '../workspace/expanded-canvas';
 import {
-  closeSidePanelTab,
   openSidePanelTab,
   restartTerminals,
   type SidePanelState,
@@ -139,10 +138,11 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
             agents={session.agents}
             avatars={session.avatars}
             select={(tab) => setState((last) => ({ ...last, active: tab }))}
-            close={(tab) => setState((last) => closeSidePanelTab(last, tab))}
-            closeOthers={(tab) =>
-              setState((last) => ({ ...last, tabs: last.tabs.filter((other) => other.id === tab), active: tab }))
-            }
+            close={(tab) => panels.close(folder, ({ id: other }) => other === tab)}
+            closeOthers={(tab) => {
+              setState((last) => ({ ...last, active: tab }));
+              panels.close(folder, ({ id: other }) => other !== tab);
+            }}
           />
           <button
             type="button"

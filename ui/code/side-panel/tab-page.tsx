@@ -6,6 +6,7 @@ import { PageKeyboard } from '../files/page-keyboard';
 import { SubagentActivity } from '../thread/steps/subagent-activity';
 import { canvasFolder } from '../workspace/current-session';
 import { expandedCanvas } from '../workspace/expanded-canvas';
+import { pageTab } from '../workspace/page-tab';
 import type { SidePanelTab, TabContent } from '../workspace/panel-tabs';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import { BrowserTab } from './browser-tab';
@@ -56,7 +57,7 @@ function PageContent({ tab, folder, session, active, open, change, restart }: Ta
     const path = fileUrlToPath(uri);
     if (path) sendWindowEvent('varnok:open-file', path);
   };
-  const openPage = (url: string) => open({ kind: 'browser', url });
+  const openPage = (url: string) => open(pageTab(url, folder));
   switch (tab.kind) {
     case 'new':
       return (

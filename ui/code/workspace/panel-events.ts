@@ -10,6 +10,7 @@ import { stepsOf } from '../turns/turn';
 import { wouldPanelCover } from './covering';
 import { currentPlace } from './current-session';
 import type { LiveViews } from './live-views';
+import { pageTab } from './page-tab';
 import { addBehind, openSidePanelTab, type SidePanelState } from './panel-tabs';
 import type { PanelActions } from './panels';
 import { rememberBrowserPage } from './web-addresses';
@@ -39,7 +40,8 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
     onWindowEvent('varnok:open-url', (url) => {
       // Varnok writes no mail.
       if (/^mailto:/i.test(url)) store.notify(`Write to this address yourself: ${mailAddress(url)}`);
-      if (isHttpUrl(url) && hasFolder()) panels.openTab({ kind: 'browser', url });
+      const { folder } = currentPlace(store.getState());
+      if (isHttpUrl(url) && folder !== undefined) panels.openTab(pageTab(url, folder));
     }),
     onWindowEvent('varnok:focus-canvas', ({ canvasId, canvasName, layerIds }) => {
       if (!canvasId) return;
@@ -63,8 +65,8 @@ export function followShellTabs({ store, views, panels }: PanelEventsOptions): v
       return focus && !isWrittenIn(folder) ? openSidePanelTab(panel, tab) : addBehind(panel, tab);
     }),
   );
-  browser.onFocusTab(({ folder, id }) => {
-    if (!isWrittenIn(folder)) panels.updateUnasked(folder, (panel) => ({ ...panel, open: true, active: id }));
+  browser.onFocusTab(({ folder, id, asks }) => {
+    if (asks || !isWrittenIn(folder)) panels.updateUnasked(folder, (panel) => ({ ...panel, open: true, active: id }));
   });
   browser.onClosed(({ id }) => panels.closeEverywhere(id));
   browser.onPopup(({ id, url }) => panels.openBeside(id, { kind: 'browser', url }));

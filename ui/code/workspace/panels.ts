@@ -129,8 +129,22 @@ export function createPanels(store: WorkspaceStore) {
     if (folder) update(folder, (panel) => ({ ...panel, open: true, active: id }));
   };
 
+  /** For the user, whom a web page may ask to stay. */
+  const closeTab = (folder: string, { id, kind }: SidePanelTab, closed?: () => void) => {
+    const close = () => {
+      update(folder, (panel) => closeSidePanelTab(panel, id));
+      closed?.();
+    };
+    if (kind !== 'browser') close();
+    else desktop.browser.leave(id).then((left) => left && close(), close);
+  };
+
   return {
     update,
+    /** For the user, too. */
+    close: (folder: string, isMeant: (tab: SidePanelTab) => boolean) => {
+      for (const tab of store.getState().panels.get(folder)?.tabs.filter(isMeant) ?? []) closeTab(folder, tab);
+    },
     /** For agents and pages: it leaves the keyboard where it is. */
     updateUnasked,
     /** Whether the keyboard is for the page of this tab, which can take it now. */
@@ -179,13 +193,14 @@ export function createPanels(store: WorkspaceStore) {
     },
     closeActiveTab: () => {
       const { folder, panel } = current();
-      const { active } = panel;
-      if (!folder || !active) return;
+      const tab = panel.tabs.find(({ id }) => id === panel.active);
+      if (!folder || !tab) return;
       const isUsed = !!document.activeElement?.closest('.side-panel');
-      update(folder, (last) => closeSidePanelTab(last, active));
-      // The key has left the field that was written in, for its tab.
-      const next = current().panel.active;
-      if (next && isUsed) broughtUp = { tab: next, from: null };
+      closeTab(folder, tab, () => {
+        // The key has left the field that was written in, for its tab.
+        const next = current().panel.active;
+        if (next && isUsed) broughtUp = { tab: next, from: null };
+      });
     },
     /** Shows the canvas that the panel has, or a new one. Nothing without a folder. */
     openCanvas: async (mode: 'reuse' | 'new') => {

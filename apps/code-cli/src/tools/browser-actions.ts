@@ -294,7 +294,7 @@ async function allowSite(call: ToolCall, connection: Connection, address: string
   await allowInConversation(call, connection, origin, {
     action: `the browser on ${site}`,
     resources: [address],
-    message: `In this conversation the agent can then read pages of ${site}, and click and type there.`,
+    message: `In this conversation the agent can then read pages of ${site}, and click and type there, ${UNTIL}.`,
   });
 }
 
@@ -328,10 +328,13 @@ function allowPages(call: ToolCall, connection: Connection, address: string): Pr
     action: 'the pages of this project',
     resources: [address],
     message:
-      'In this conversation the agent can then open this project’s pages and type into them, ' +
-      'which can send data to any site.',
+      `In this conversation the agent can then open this project’s pages and type into them, ${UNTIL}. ` +
+      'They can send data to any site.',
   });
 }
+
+/** So long the conversation keeps what was allowed. */
+const UNTIL = 'until you change its permissions or quit Varnok';
 
 async function allowInConversation(
   call: ToolCall,

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { readdir, readFile } from 'node:fs/promises';
+import { readdirSync, readFileSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
 
@@ -38,7 +38,7 @@ export async function stopProgram(mark: string, id: number | undefined): Promise
     return;
   }
   const group = id ? [-id] : [];
-  await endKindly(async () => [...group, ...(await markedProcesses((each) => each === mark))]);
+  await endKindly(() => [...group, ...markedProcesses((each) => each === mark)]);
 }
 
 /**
@@ -53,7 +53,7 @@ export function tellToEnd(mark: string, id: number): void {
 /** Ends whatever was started and still runs; the host is about to end. */
 export async function stopAllPrograms(): Promise<void> {
   const ours = (mark: string) => mark.startsWith(`${process.pid}:`) && !leaving.has(mark);
-  await endKindly(async () => [...leftBehind, ...(await markedProcesses(ours))]);
+  await endKindly(() => [...leftBehind, ...markedProcesses(ours)]);
 }
 
 /**
@@ -68,10 +68,10 @@ export async function stopOrphans(): Promise<void> {
   await endKindly(() => markedProcesses(isOrphan));
 }
 
-async function endKindly(find: () => Promise<number[]>): Promise<void> {
-  const told = (await find()).filter((id) => sendTo(id, 'SIGTERM'));
+async function endKindly(find: () => number[]): Promise<void> {
+  const told = find().filter((id) => sendTo(id, 'SIGTERM'));
   for (let waited = 0; told.some((id) => sendTo(id, 0)); waited += 50) {
-    if (waited >= KILL_MS) return void (await find()).map((id) => sendTo(id, 'SIGKILL'));
+    if (waited >= KILL_MS) return void find().map((id) => sendTo(id, 'SIGKILL'));
     await wait(50);
   }
 }
@@ -85,15 +85,20 @@ function sendTo(id: number, signal: NodeJS.Signals | 0): boolean {
   }
 }
 
-async function markedProcesses(isMeant: (mark: string) => boolean): Promise<number[]> {
+/** Without a pause: whoever ends the host may kill it a moment later, and on a busy machine each file would take one. */
+function markedProcesses(isMeant: (mark: string) => boolean): number[] {
   if (process.platform !== 'linux') return [];
-  const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
-  const found = await Promise.all(
-    ids.map(async (id) => {
-      const environment = await readFile(`/proc/${id}/environ`, 'latin1').catch(() => '');
-      const mark = new RegExp(`(?:^|\0)${MARK}=(\\d+:[^\0]*)`).exec(environment)?.[1];
-      return mark !== undefined && isMeant(mark) ? [Number(id)] : [];
-    }),
-  );
-  return found.flat();
+  const ids = readdirSync('/proc').filter((name) => /^\d+$/.test(name));
+  return ids.map(Number).filter((id) => {
+    const mark = new RegExp(`(?:^|\0)${MARK}=(\\d+:[^\0]*)`).exec(environmentOf(id))?.[1];
+    return mark !== undefined && isMeant(mark);
+  });
+}
+
+function environmentOf(id: number): string {
+  try {
+    return readFileSync(`/proc/${id}/environ`, 'latin1');
+  } catch {
+    return '';
+  }
 }

@@ -87,7 +87,10 @@ export function agentActions(tabs: AgentTabs, hooks: AgentHooks) {
       return answer({ resources: [tabInfo(page).url], key: `${page.id}:${page.generation}` });
     }
     if (command.generation !== undefined && command.generation !== page.generation) throw failures.documentChanged();
-    return await unlessHeld(page, onPage(page, fields));
+    return await unlessHeld(
+      page,
+      page.view.unasked(() => onPage(page, fields)),
+    );
   }
 
   async function openTab(folder: string, url: string, focus: boolean): Promise<AgentPage> {
@@ -96,9 +99,11 @@ export function agentActions(tabs: AgentTabs, hooks: AgentHooks) {
     if (focus) tabs.focus(folder, id);
     const page = tabs.page(id, folder);
     if (!page) throw new Failure('open_failed', 'The tab could not be opened.');
-    if (page.generation === 0) await begun(page);
-    // A slow page is open all the same.
-    await settle(page).catch(() => undefined);
+    await page.view.unasked(async () => {
+      if (page.generation === 0) await begun(page);
+      // A slow page is open all the same.
+      await settle(page).catch(() => undefined);
+    });
     hooks.changed(folder);
     return page;
   }

@@ -1,11 +1,10 @@
 import { isAbsolute } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { ApplicationHost, MainWindow, Rect, WebView } from '../host/application-host';
+import type { ApplicationHost, Download, MainWindow, Rect, WebView } from '../host/application-host';
 import type { EventChannel, Events } from '../shared/channels';
-import type { BrowserTabState } from '../shared/desktop-records';
 import { shortcut } from '../shared/shortcuts';
 import { isRecord } from '../shared/values';
-import { normalizeAddress } from '../shared/web-address';
+import { normalizeAddress, type SplitAddress, splitLogin } from '../shared/web-address';
 import { allowedURL } from './address-policy';
 import { cancelPick, pickElement, preparePicker } from './element-picker';
 import { tabMenu } from './tab-menu';
@@ -46,6 +45,8 @@ interface Tab {
   bounds: Rect | null;
   /** Why the page isn't there; stays until the next load begins. */
   error?: string;
+  /** Stays as long. */
+  download?: Download;
   /** Addresses of the files that its page has read, such as styles and pictures. */
   files: Set<string>;
 }
@@ -72,12 +73,12 @@ export function createBrowser(options: BrowserOptions) {
   }
 
   function publish(id: string, tab: Tab): void {
-    const { view, error } = tab;
+    const { view, error, download } = tab;
     if (!view || view.destroyed || tabs.get(id) !== tab) return;
     const { url, title, loading, canGoBack: back, canGoForward: forward } = view;
     const files = [...tab.files].slice(0, MOST_FILES);
-    const state: BrowserTabState = { id, url, title, loading, back, forward, files, ...(error ? { error } : {}) };
-    send('browser:state', state);
+    const state = { id, url, title, loading, back, forward, files };
+    send('browser:state', { ...state, ...(error && { error }), ...(download && { download }) });
   }
   function fail(id: string, tab: Tab, error: string): void {
     tab.error = error;
@@ -90,7 +91,11 @@ export function createBrowser(options: BrowserOptions) {
       if (allowedURL(url, folder)) send('browser:popup', { id, url });
     };
     view.onChange((change) => {
-      if (change === 'loading') tab.error = undefined;
+      if (change === 'loading') tab.error = tab.download = undefined;
+      publish(id, tab);
+    });
+    view.onDownload((download) => {
+      tab.download = download;
       publish(id, tab);
     });
     view.onLoadFailed(({ text }) => fail(id, tab, text || NO_PAGE));
@@ -119,7 +124,7 @@ export function createBrowser(options: BrowserOptions) {
       if (action !== 'closeTab' && action !== 'reload' && action !== 'forceReload') return;
       press.cancel();
       if (press.repeat) return;
-      if (action === 'closeTab') send('browser:closed', { id });
+      if (action === 'closeTab') void leave(id).then((left) => left && send('browser:closed', { id }));
       else view.reload(action === 'forceReload');
     });
   }
@@ -143,9 +148,9 @@ export function createBrowser(options: BrowserOptions) {
   }
 
   /** Its failures are states of the tab. */
-  function load(tab: Tab, view: WebView, url: string): void {
-    if (!allowedURL(url, tab.folder)) throw new Error(REFUSED);
-    view.load(url).catch(console.error);
+  function load(tab: Tab, view: WebView, { address, login }: SplitAddress): void {
+    if (!allowedURL(address, tab.folder)) throw new Error(REFUSED);
+    view.load(address, login).catch(console.error);
   }
 
   function close(id: unknown): void {
@@ -154,6 +159,14 @@ export function createBrowser(options: BrowserOptions) {
     tabs.delete(id);
     closed?.(id);
     tab.view?.close();
+  }
+  /** Closes it unless its page asks the user, who stays. */
+  async function leave(id: unknown): Promise<boolean> {
+    const tab = typeof id === 'string' ? tabs.get(id) : undefined;
+    const asks = () => tab && send('browser:focusTab', { folder: tab.folder, id: String(id), asks: true });
+    if (tab?.view && !(await tab.view.leave(asks))) return false;
+    close(id);
+    return true;
   }
   function closeAll(): void {
     for (const id of Array.from(tabs.keys())) close(id);
@@ -174,6 +187,7 @@ export function createBrowser(options: BrowserOptions) {
       if (!owner) throw new Error('No window');
       const url = typeof address === 'string' ? openedAddress(address) : undefined;
       if (!url) throw new Error(NO_ADDRESS);
+      const wanted = splitLogin(url);
       const tab: Tab = { folder, bounds: null, files: new Set() };
       tabs.set(id, tab);
       // The first page waits until its browser has started.
@@ -182,7 +196,7 @@ export function createBrowser(options: BrowserOptions) {
       wait(true);
       tab.opening = openView(id, tab, owner);
       try {
-        load(tab, await tab.opening, url);
+        load(tab, await tab.opening, wanted);
       } catch (error) {
         if (tab.view) publish(id, tab);
         else wait(false);
@@ -190,13 +204,13 @@ export function createBrowser(options: BrowserOptions) {
         if (!tab.view && tabs.get(id) === tab) tabs.delete(id);
         throw error;
       }
-      return { id, url };
+      return { id, url: wanted.address };
     },
     async go(id: unknown, address: unknown): Promise<void> {
       const view = await viewOf(id);
       const url = typeof address === 'string' ? normalizeAddress(address) : undefined;
       if (!url) throw new Error(NO_ADDRESS);
-      load(find(id), view, url);
+      load(find(id), view, splitLogin(url));
       // Whoever has typed an address goes on in its page.
       view.focus();
     },
@@ -219,6 +233,7 @@ export function createBrowser(options: BrowserOptions) {
       if (tab.bounds) shown?.(String(id), tab.folder);
     },
     close,
+    leave,
     closeAll,
     /** The folder has left the list, and with it whoever could see its tabs. */
     closeFolder(folder: unknown): void {

@@ -178,6 +178,15 @@ export interface KeyPress {
   readonly isComposing: boolean;
   readonly repeat: boolean;
 }
+export interface Login {
+  username: string;
+  password: string;
+}
+export interface Download {
+  name: string;
+  /** Absent when it could not be kept. */
+  path?: string;
+}
 /** A browser tab, drawn into the element that the interface reserves for it. */
 export interface WebView extends Page {
   readonly title: string;
@@ -191,13 +200,19 @@ export interface WebView extends Page {
   /** Each file that the page wants to read beside its own document. */
   readonly onFileRequest: Listen<Cancelable & { url: string }>;
   readonly onKeyDown: Listen<Cancelable & KeyPress>;
+  /** A file that the page has sent is complete, or has failed. */
+  readonly onDownload: Listen<Download>;
   /** Null hides the view. */
   place(bounds: Rect | null): void;
-  load(url: string): Promise<void>;
+  /** `login` is for the site's question who comes; without it the user is asked. */
+  load(url: string, login?: Login): Promise<void>;
   back(): void;
   forward(): void;
+  /** Asks the user before a form is sent again. */
   reload(ignoreCache?: boolean): void;
   stop(): void;
+  /** Closes, unless the page asks first, which `asks` tells, and its user stays. One that hangs asks nobody. */
+  leave(asks: () => void): Promise<boolean>;
   /** Runs the script in every coming document before the page's own. */
   installIsolated(world: number, script: string): Promise<void>;
   /** Rejects when the document goes away first. */
@@ -206,6 +221,8 @@ export interface WebView extends Page {
   capture(area: Rect, longest: number): Promise<Uint8Array>;
   /** For a picture of all of the page, which has shown everything by then. The user sees and changes nothing meanwhile. */
   photograph<T>(take: () => Promise<T>): Promise<T>;
+  /** For an agent, who can't answer what a browser asks its user: a form is sent again, and no password is given. */
+  unasked<T>(act: () => Promise<T>): Promise<T>;
   /** A session of its own; it ends with the page's process, and a reload needs another. */
   devTools(): Promise<DevToolsSession>;
 }

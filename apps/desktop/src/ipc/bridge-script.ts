@@ -57,6 +57,7 @@ const desktop: VarnokDesktop = {
     action: call('browser:action'),
     bounds: call('browser:bounds'),
     close: call('browser:close'),
+    leave: call('browser:leave'),
     pick: call('browser:pick'),
     cancelPick: call('browser:cancelPick'),
     onState: on('browser:state'),

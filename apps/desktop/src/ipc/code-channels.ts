@@ -79,6 +79,7 @@ export function codeChannels(options: CodeChannelsOptions): Handlers<CodeChannel
     'browser:action': (id, action) => browser.action(id, action),
     'browser:bounds': (id, rect) => browser.bounds(id, rect),
     'browser:close': (id) => browser.close(id),
+    'browser:leave': (id) => browser.leave(id),
     'browser:pick': (id) => browser.pick(id),
     'browser:cancelPick': (id) => browser.cancelPick(id),
   };

@@ -48,6 +48,7 @@ export interface VarnokDesktop {
     action: Call<'browser:action'>;
     bounds: Call<'browser:bounds'>;
     close: Call<'browser:close'>;
+    leave: Call<'browser:leave'>;
     pick: Call<'browser:pick'>;
     cancelPick: Call<'browser:cancelPick'>;
     onState: Listen<'browser:state'>;

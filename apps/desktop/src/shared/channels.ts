@@ -116,6 +116,8 @@ export interface Requests {
   'browser:action': (id: string, action: 'back' | 'forward' | 'reload' | 'stop' | 'external') => void;
   'browser:bounds': (id: string, rect: Area | null) => void;
   'browser:close': (id: string) => void;
+  /** Closes it too, but asks the user where its page wants that; false when they stay. */
+  'browser:leave': (id: string) => boolean;
   'browser:pick': (id: string) => PickedElement | null;
   'browser:cancelPick': (id: string) => void;
 
@@ -242,7 +244,8 @@ export interface Events {
   'browser:closed': [tab: { id: string }];
   'browser:popup': [request: { id: string; url: string }];
   'browser:agentTab': [tab: { folder: string; id: string; url: string; focus: boolean }];
-  'browser:focusTab': [tab: { folder: string; id: string }];
+  /** `asks`: to go on, the user has to answer its page. */
+  'browser:focusTab': [tab: { folder: string; id: string; asks?: boolean }];
   'browser:agent': [value: { id: string; busy: boolean; session: string }];
 }
 

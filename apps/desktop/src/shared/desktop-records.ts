@@ -109,6 +109,8 @@ export interface BrowserTabState {
   /** Addresses of the local files that the page has read, such as styles and pictures. */
   files: string[];
   error?: string;
+  /** What the page has sent as a file, until it loads anew. Without a path it could not be kept. */
+  download?: { name: string; path?: string };
 }
 export interface PickedElement {
   url: string;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { normalizeAddress } from './web-address';
+import { normalizeAddress, splitLogin } from './web-address';
 
 test.each([
   ['localhost:3000', 'http://localhost:3000/'],
@@ -16,4 +16,13 @@ test.each([
   [`example.com/${'a'.repeat(5000)}`, undefined],
 ])('%j means %j', (typed, url) => {
   expect(normalizeAddress(typed)).toBe(url);
+});
+
+test.each([
+  ['http://a%40b:w%3Ard@localhost:4310/today', 'http://localhost:4310/today', { username: 'a@b', password: 'w:rd' }],
+  ['https://ada:100%@example.com', 'https://example.com/', { username: 'ada', password: '100%' }],
+  ['https://example.com/@ada:word', 'https://example.com/@ada:word', undefined],
+  ['file:///tmp/a.html', 'file:///tmp/a.html', undefined],
+])('%j is shown without a password', (url, address, login) => {
+  expect(splitLogin(url)).toEqual({ address, login });
 });

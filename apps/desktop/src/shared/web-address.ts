@@ -17,6 +17,28 @@ function canonical(url: string): string | undefined {
   return URL.canParse(url) ? new URL(url).href : undefined;
 }
 
+export interface SplitAddress {
+  address: string;
+  login?: { username: string; password: string };
+}
+
+/** Takes name and password out of a whole address, so that nobody sees or keeps them. */
+export function splitLogin(url: string): SplitAddress {
+  const parsed = isHttpUrl(url) && URL.canParse(url) ? new URL(url) : undefined;
+  if (!parsed?.username && !parsed?.password) return { address: url };
+  const login = { username: decoded(parsed.username), password: decoded(parsed.password) };
+  parsed.username = parsed.password = '';
+  return { address: parsed.href, login };
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
 export function isHttpUrl(text: string): boolean {
   return /^https?:\/\//i.test(text);
 }

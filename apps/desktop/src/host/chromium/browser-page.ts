@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { Cancelable, ContextMenu, EditCommand } from '../application-host';
 import { permitted, signal } from '../signal';
 import type { DevToolsPipe, Session } from './devtools-pipe';
-import { type FirstPage, guardRequests } from './page-guards';
+import { type FirstPage, guardRequests, type Permits } from './page-guards';
 
 const MOST_TRIES = 100;
 const RETRY_MS = 5;
@@ -47,14 +47,14 @@ export class BrowserPage {
   }
 
   /** Switches on what the events above need, and the guard of its requests. */
-  async watch(permitFile?: (url: string) => boolean): Promise<void> {
+  async watch(permits: Omit<Permits, 'document'> = {}): Promise<void> {
     await Promise.all([
       this.session.send('Page.enable'),
       this.session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       this.session.send('Inspector.enable'),
       guardRequests(this.session, this.targetId, {
+        ...permits,
         document: (url) => permitted(this.navigationRequest, { url }),
-        file: permitFile,
       }),
     ]);
   }

@@ -1,3 +1,4 @@
+import type { Login } from '../application-host';
 import type { DevToolsPipe, Session } from './devtools-pipe';
 import type { Chromium } from './launch';
 
@@ -6,11 +7,13 @@ export interface Permits {
   document: (url: string) => boolean;
   /** Asked for each file that the page reads, whatever for. */
   file?: (url: string) => boolean;
+  /** Asked when a site wants to know who opens a document of the main frame; without an answer it shows its refusal. */
+  login?: (site: string) => Promise<Login | undefined>;
 }
 
 /** Holds requests of the page until their permit has decided. A refused document leaves the old one in place. */
 export async function guardRequests(page: Session, mainFrame: string, permits: Permits): Promise<void> {
-  const { document, file } = permits;
+  const { document, file, login } = permits;
   page.on('Fetch.requestPaused', ({ requestId, request: { url }, frameId, resourceType }) => {
     const isMain = resourceType === 'Document' && frameId === mainFrame;
     const allowed = isMain ? document(url) : !url.startsWith('file:') || file?.(url) !== false;
@@ -20,9 +23,13 @@ export async function guardRequests(page: Session, mainFrame: string, permits: P
     // The frame may be gone by then.
     answer.catch(() => undefined);
   });
-  // Nobody would see the browser's question for a password: the site's own page says what it wants.
-  page.on('Fetch.authRequired', ({ requestId }) => {
-    const authChallengeResponse = { response: 'CancelAuth' as const };
+  // Nobody would see the browser's own question for a password.
+  page.on('Fetch.authRequired', async ({ requestId, frameId, resourceType, authChallenge: { origin, source } }) => {
+    const isMain = resourceType === 'Document' && frameId === mainFrame && source !== 'Proxy';
+    const given = isMain ? await login?.(origin) : undefined;
+    const authChallengeResponse = given
+      ? { response: 'ProvideCredentials' as const, ...given }
+      : { response: 'CancelAuth' as const };
     page.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => undefined);
   });
   // Whatever a tab loads may need a password, also a script or a font; only held requests can be answered.

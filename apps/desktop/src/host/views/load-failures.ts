@@ -18,6 +18,8 @@ export function failureText(url: string, reason: string): string {
       return `${site} broke off without an answer`;
     case 'TOO_MANY_REDIRECTS':
       return `${site} redirected too many times`;
+    case 'CACHE_MISS':
+      return 'To show this page again, its form has to be sent again';
     case 'FILE_NOT_FOUND':
       return 'There is no such file';
     case 'SSL_PROTOCOL_ERROR':

@@ -1,5 +1,6 @@
 import { BrowserPage } from '../chromium/browser-page';
 import type { DevToolsPipe } from '../chromium/devtools-pipe';
+import type { Permits } from '../chromium/page-guards';
 import { signal } from '../signal';
 import type { OpenedPage } from './headless-browser';
 import { failureText } from './load-failures';
@@ -14,6 +15,8 @@ export class TabPage extends BrowserPage {
   canGoForward = false;
   readonly change = signal<PageChange>();
   readonly loadFailed = signal<{ text: string }>();
+  /** To load it again, the browser would send a form again. */
+  sendsForm = false;
   #failed = false;
   #entries: { id: number; current: boolean }[] = [];
 
@@ -22,6 +25,14 @@ export class TabPage extends BrowserPage {
     const { session, targetId } = this;
     /** Reasons of documents that did not come, by the load they belong to. */
     const reasons = new Map<string, string>();
+    /** Loads of documents that answer a form; a page that the browser has kept comes back without a request. */
+    const posted = new Set<string>();
+    session.on('Network.requestWillBeSent', ({ frameId, loaderId, type, request }) => {
+      if (frameId !== targetId || type !== 'Document') return;
+      // A redirect may lead from the form to a page like any other.
+      if (request.method === 'POST') posted.add(loaderId);
+      else posted.delete(loaderId);
+    });
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId !== targetId) return;
       this.loading = true;
@@ -39,6 +50,7 @@ export class TabPage extends BrowserPage {
       if (frame.parentId || frame.url === opened.address) return;
       const { unreachableUrl } = frame;
       this.title = '';
+      this.sendsForm = posted.has(frame.loaderId);
       void this.#readHistory('navigated');
       if (unreachableUrl || this.#failed) this.#showNothing(unreachableUrl !== undefined);
       if (unreachableUrl) {
@@ -46,14 +58,17 @@ export class TabPage extends BrowserPage {
       }
       reasons.clear();
     });
-    session.on('Page.navigatedWithinDocument', ({ frameId }) => {
-      if (frameId === targetId) void this.#readHistory('in-page');
+    session.on('Page.navigatedWithinDocument', ({ frameId, navigationType }) => {
+      if (frameId !== targetId) return;
+      // The page has given itself another address, which is loaded without the form.
+      if (navigationType === 'historyApi') this.sendsForm = false;
+      void this.#readHistory('in-page');
     });
   }
 
-  async follow(permitFile: (url: string) => boolean): Promise<void> {
+  async follow(permits: Omit<Permits, 'document'>): Promise<void> {
     await Promise.all([
-      this.watch(permitFile),
+      this.watch(permits),
       // For the reasons only: nothing of what passes is kept.
       this.session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       // Keeps away the browser's own question for a passkey, which nobody would see.

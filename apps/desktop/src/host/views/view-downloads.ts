@@ -2,6 +2,7 @@ import { constants, copyFile, link, mkdir, readFile, rm } from 'node:fs/promises
 import { homedir } from 'node:os';
 import { basename, extname, join } from 'node:path';
 import { errorCode } from '@varnok/common/error-code';
+import type { Download } from '../application-host';
 import type { DevToolsPipe } from '../chromium/devtools-pipe';
 import type { Notice } from '../system/notices';
 
@@ -10,8 +11,8 @@ export interface DownloadOptions {
   staging: string;
   /** By default the user's own. */
   folder?: string;
-  /** Whether this frame may begin one more. */
-  mayBegin: (frameId: string) => boolean;
+  /** Answers whom to tell how it ends, or nothing where this frame may begin no more. */
+  begin: (frameId: string) => ((download: Download) => void) | undefined;
   notify: (notice: Notice, click: () => void) => void;
   show: (path: string) => void;
 }
@@ -19,27 +20,32 @@ export interface DownloadOptions {
 /** Files that pages send go to the user's download folder, under a name that is still free. */
 export async function keepDownloads(devTools: DevToolsPipe, options: DownloadOptions): Promise<void> {
   const { staging, notify, show } = options;
-  const names = new Map<string, string>();
+  const begun = new Map<string, { name: string; tell: (download: Download) => void }>();
   devTools.browser.on('Browser.downloadWillBegin', ({ frameId, guid, suggestedFilename }) => {
-    if (options.mayBegin(frameId)) names.set(guid, suggestedFilename);
+    const tell = options.begin(frameId);
+    if (tell) begun.set(guid, { name: suggestedFilename, tell });
     else devTools.browser.send('Browser.cancelDownload', { guid }).catch(() => undefined);
   });
   devTools.browser.on('Browser.downloadProgress', ({ guid, state }) => {
-    const name = names.get(guid);
-    if (name === undefined || state === 'inProgress') return;
-    names.delete(guid);
-    void finish(join(staging, guid), name, state === 'completed');
+    const download = begun.get(guid);
+    if (!download || state === 'inProgress') return;
+    begun.delete(guid);
+    void finish(join(staging, guid), download.name, state === 'completed').then(download.tell);
   });
-  async function finish(source: string, name: string, complete: boolean): Promise<void> {
+  async function finish(source: string, wanted: string, complete: boolean): Promise<Download> {
     try {
       if (!complete) throw new Error('It broke off');
       const folder = options.folder ?? (await downloadFolder());
       await mkdir(folder, { recursive: true });
-      const path = await keepAs(source, folder, name);
-      notify({ title: 'Download finished', body: basename(path), silent: true }, () => show(path));
+      const path = await keepAs(source, folder, wanted);
+      const name = basename(path);
+      notify({ title: 'Download finished', body: name, silent: true }, () => show(path));
+      return { name, path };
     } catch (error) {
       console.error('Could not keep a download', error);
-      notify({ title: 'Download failed', body: safeName(name), silent: true }, () => undefined);
+      const name = safeName(wanted);
+      notify({ title: 'Download failed', body: name, silent: true }, () => undefined);
+      return { name };
     } finally {
       await rm(source, { force: true });
     }

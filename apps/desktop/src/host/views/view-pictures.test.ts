@@ -17,9 +17,14 @@ test('pictures are asked for ever less often until one of the wanted size has co
     },
   };
   const shown = vi.fn();
-  const pictures = viewPictures(page as unknown as Session, shown);
-  const arrives = (deviceWidth: number) =>
-    heard.get('Page.screencastFrame')?.({ data: '', metadata: { deviceWidth, deviceHeight: 300 }, sessionId: 1 });
+  const pictures = viewPictures(page as unknown as Session, () => 2, shown);
+  const arrives = (deviceWidth: number, drawn = deviceWidth) => {
+    const png = Buffer.alloc(24, 0x89);
+    png.writeUInt32BE(2 * drawn, 16);
+    png.writeUInt32BE(600, 20);
+    const data = png.toString('base64');
+    heard.get('Page.screencastFrame')?.({ data, metadata: { deviceWidth, deviceHeight: 300 }, sessionId: 1 });
+  };
   const askedWithin = async (time: number) => {
     const before = asked;
     await vi.advanceTimersByTimeAsync(time);
@@ -30,6 +35,10 @@ test('pictures are asked for ever less often until one of the wanted size has co
   expect(await askedWithin(1000)).toBe(2);
   arrives(800);
   expect(await askedWithin(2000)).toBe(1);
+  // The page has its size, but was drawn in another.
+  arrives(400, 40);
+  expect(shown).not.toHaveBeenCalled();
+  expect(await askedWithin(400)).toBe(1);
   arrives(400);
   expect(shown).toHaveBeenCalledTimes(1);
   expect(await askedWithin(10_000)).toBe(0);

@@ -24,17 +24,26 @@ const REST_MS = 250;
 const LATE_MS = 300;
 const JPEG_QUALITY = 85;
 
+const isNear = (size: Size, wanted: Size) =>
+  Math.abs(size.width - wanted.width) <= ROUNDING && Math.abs(size.height - wanted.height) <= ROUNDING;
+
+/** Of an exact picture, in pixels of the page. */
+const drawnSize = (bytes: Buffer, factor: number): Size | undefined =>
+  bytes[0] === 0x89 ? { width: bytes.readUInt32BE(16) / factor, height: bytes.readUInt32BE(20) / factor } : undefined;
+
 type Frame = { data: string; metadata: { deviceWidth: number; deviceHeight: number }; sessionId: number };
 
 /**
  * Pictures of the page as it changes: exact ones, and lossy ones while much moves, which take
  * half the work. At rest an exact one follows.
  */
-export function viewPictures(page: Session, show: (picture: Picture) => void): ViewPictures {
+export function viewPictures(page: Session, factor: () => number, show: (picture: Picture) => void): ViewPictures {
   let wanted: Size | undefined;
   let arrived = (): void => undefined;
   let format: 'png' | 'jpeg' = 'png';
   let underway = 0;
+  /** The last picture was not as large as the page, as it happens behind a change of its size. */
+  let wasWrong = false;
   /** Pictures that the browser holds back until they are acknowledged. */
   let held: number[] = [];
   let times: number[] = [];
@@ -77,17 +86,23 @@ export function viewPictures(page: Session, show: (picture: Picture) => void): V
   });
   page.on('Page.screencastFrame', ({ data, metadata, sessionId }: Frame) => {
     if (!wanted) return act(page.send('Page.stopScreencast'));
-    const fits =
-      Math.abs(metadata.deviceWidth - wanted.width) <= ROUNDING &&
-      Math.abs(metadata.deviceHeight - wanted.height) <= ROUNDING;
     // Of the size that it had before.
-    if (!fits) return acknowledge(sessionId);
+    if (!isNear({ width: metadata.deviceWidth, height: metadata.deviceHeight }, wanted)) return acknowledge(sessionId);
+    const bytes = Buffer.from(data, 'base64');
+    const drawn = drawnSize(bytes, factor());
+    const isWrong = drawn !== undefined && !isNear(drawn, wanted);
+    // It may be the last one that comes by itself. A browser that always draws so is taken as it is.
+    if (isWrong && !wasWrong) {
+      wasWrong = true;
+      acknowledge(sessionId);
+      return expectOne();
+    }
+    wasWrong = isWrong;
     clearTimeout(late);
     arrived();
     underway += 1;
     if (underway < MOST_UNDERWAY) acknowledge(sessionId);
     else held.push(sessionId);
-    const bytes = Buffer.from(data, 'base64');
     show({ bytes, type: bytes[0] === 0xff ? 'image/jpeg' : 'image/png' });
     followMotion();
   });

@@ -1,7 +1,7 @@
 import type { FileChoice } from '../application-host';
 import type { Session } from '../chromium/devtools-pipe';
 import type { CallWorld } from '../window/call-hidden-world';
-import type { PageQuestion } from '../window/drawn-page-dialog';
+import type { PageAnswer, PageQuestion } from '../window/drawn-page-dialog';
 
 export interface WidgetOptions {
   /** Id of the tab in the interface. */
@@ -9,41 +9,68 @@ export interface WidgetOptions {
   hiddenWorld: CallWorld;
 }
 export interface ViewWidgets {
-  /** Whether a dialog holds the page up. */
+  /** Whether a dialog is open, which may hold the page up. */
   readonly asking: boolean;
   /** Draws an open dialog again, in an interface that was loaded anew. */
   redraw(): void;
+  /** A question of our own about the page. Nothing is answered while a dialog is open, or once this one is dropped. */
+  ask(question: PageQuestion): Promise<PageAnswer | undefined>;
+  /** Closes an open dialog as if the user had refused. */
+  drop(): void;
+}
+
+interface OpenDialog {
+  question: PageQuestion;
+  answer: (answer?: PageAnswer) => void;
 }
 
 /** What a page opens outside its picture: dialogs and file choosers. Lists and pickers go by the watcher. */
 export function viewWidgets(page: Session, { view, hiddenWorld }: WidgetOptions): ViewWidgets {
-  let open: PageQuestion | undefined;
+  let open: OpenDialog | undefined;
 
-  async function ask(question: PageQuestion): Promise<void> {
-    const answer = await hiddenWorld('askForPage', view, question).catch(() => undefined);
+  async function draw(dialog: OpenDialog): Promise<void> {
+    open = dialog;
+    const answer = await hiddenWorld('askForPage', view, dialog.question).catch(() => undefined);
     // An agent may have been first.
-    if (!answer || open !== question) return;
-    await page.send('Page.handleJavaScriptDialog', { accept: answer.accept, promptText: answer.text });
+    if (answer && open === dialog) dialog.answer(answer);
   }
-  page.on('Page.javascriptDialogOpening', ({ type, url, message, defaultPrompt }) => {
-    const site = URL.canParse(url) ? new URL(url).host : '';
-    open = { type, site: site || 'This page', message, text: defaultPrompt ?? '' };
-    ask(open).catch(() => undefined);
-  });
-  page.on('Page.javascriptDialogClosed', () => {
+  function close(): void {
     open = undefined;
     hiddenWorld('dismissForPage', view).catch(() => undefined);
+  }
+  page.on('Page.javascriptDialogOpening', ({ type, url, message, defaultPrompt }) => {
+    open?.answer();
+    void draw({
+      question: { type, site: siteOf(url), message, text: defaultPrompt ?? '' },
+      answer({ accept, texts: [promptText] } = { accept: false, texts: [] }) {
+        page.send('Page.handleJavaScriptDialog', { accept, promptText }).catch(() => undefined);
+      },
+    });
   });
+  page.on('Page.javascriptDialogClosed', close);
 
   return {
     get asking() {
       return open !== undefined;
     },
     redraw() {
-      if (open) ask(open).catch(() => undefined);
+      if (open) void draw(open);
     },
+    ask: (question) =>
+      new Promise((resolve) => {
+        if (open) return resolve(undefined);
+        const answer = (given?: PageAnswer) => {
+          close();
+          resolve(given);
+        };
+        void draw({ question, answer });
+      }),
+    drop: () => open?.answer(),
   };
 }
+
+/** Whose words a dialog holds. */
+export const siteOf = (url: string): string => (URL.canParse(url) && new URL(url).host) || 'This page';
 
 /** Also needed for each frame that has a process of its own. */
 export async function answerFileChoosers(

@@ -7,7 +7,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import type { Browser, CDPSession, Page } from 'playwright';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { connect, freePort } from '../../../../../tests/support/application';
 import { appears, press } from '../../../../../tests/support/interface-page';
 import type { ContextMenu, WebView } from '../application-host';
@@ -15,6 +15,7 @@ import { openTestWindow, type TestWindow } from '../test-window';
 
 const INTERFACE = `<!doctype html><style>body { margin: 0 }</style><button id="before">Before</button>
   <div data-view="tab" style="position: absolute; left: 100px; top: 50px; width: 500px; height: 400px"></div>
+  <div data-view="other" style="position: absolute; left: 650px; top: 50px; width: 300px; height: 200px"></div>
   <button id="after">After</button><input id="field">
   <script>window.keys = []; addEventListener('keydown', (event) => keys.push(event.key), true);</script>`;
 const SITE = `<!doctype html><title>Site</title>
@@ -54,12 +55,16 @@ let driver: CDPSession;
 let server: Server;
 let site: string;
 let view: WebView;
+/** Forms that the site has got. */
+let orders = 0;
 
 beforeAll(async () => {
   server = createServer((request, answer) => {
     answer.setHeader('content-type', 'text/html');
     if (request.url === '/framed') return void answer.end(framed(request.headers.host));
+    if (request.method === 'POST') orders += 1;
     if (request.url !== '/private') return void answer.end(SITE);
+    if (request.headers.authorization === `Basic ${btoa('Ada:boat')}`) return void answer.end('Welcome');
     answer.writeHead(401, { 'www-authenticate': 'Basic realm="Members"' }).end('Members only');
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
@@ -368,6 +373,83 @@ test('a page’s dialog holds only that page, and user or agent may answer', asy
   await expect.poll(() => inSite('document.querySelector("#ask").textContent')).toBe('Grace');
 });
 
+test('a form is sent again only when its user wants that', async () => {
+  await inSite('document.body.innerHTML = "<form method=post>"; document.forms[0].submit()');
+  await expect.poll(() => orders).toBe(1);
+  await expect.poll(() => view.loading).toBe(false);
+  view.reload();
+  await press(page, 'Cancel');
+  view.reload();
+  await press(page, 'Send again');
+  await expect.poll(() => orders).toBe(2);
+  await expect.poll(() => view.loading).toBe(false);
+  // An agent can't answer.
+  await view.unasked(async () => view.reload());
+  await expect.poll(() => orders).toBe(3);
+  await expect.poll(() => view.loading).toBe(false);
+  await inSite('history.replaceState(null, "", "/")');
+  const loaded = new Promise<void>((resolve) => view.onNewDocument(resolve));
+  view.reload();
+  await loaded;
+  expect(orders).toBe(3);
+});
+
+test('a site learns who comes from the address, else from its user', async () => {
+  const text = () => inSite('document.body.textContent');
+  const refused = view.load(`${site}/private`, { username: 'Ada', password: 'wrong' });
+  await press(page, 'Cancel');
+  await refused;
+  await expect.poll(text).toBe('Members only');
+  await view.unasked(() => view.load(`${site}/private`));
+  await expect.poll(text).toBe('Members only');
+  view.focus();
+  const opening = view.load(`${site}/private`);
+  await appears(page, 'textbox', 'Name');
+  await page.keyboard.type('Ada');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('boat');
+  await page.keyboard.press('Enter');
+  await opening;
+  await expect.poll(text).toBe('Welcome');
+});
+
+/** Its user has to have done something there. */
+async function wantsToStay(tab: WebView): Promise<void> {
+  await expect.poll(() => tab.loading).toBe(false);
+  const expression = 'onbeforeunload = (event) => event.preventDefault()';
+  await (await tab.devTools()).send('Runtime.evaluate', { expression, userGesture: true });
+  // The browser learns of it by another way.
+  await pause(300);
+}
+
+test('a page may have its user stay when they close it', async () => {
+  const tab = await opened.main.addView('persist:test', 'other');
+  tab.place({ x: 0, y: 0, width: 300, height: 200 });
+  await tab.load(`${site}/`);
+  const asks = vi.fn();
+  const gone = vi.fn();
+  tab.onProcessGone(gone);
+  await wantsToStay(tab);
+  const staying = tab.leave(asks);
+  await press(page, 'Stay');
+  expect([await staying, asks.mock.calls.length]).toEqual([false, 1]);
+  const leaving = tab.leave(asks);
+  await press(page, 'Leave');
+  expect(await leaving).toBe(true);
+  tab.close();
+  expect(gone).not.toHaveBeenCalled();
+});
+
+test('a page that hangs is closed all the same', async () => {
+  const tab = await opened.main.addView('persist:test', 'other');
+  await tab.load(`${site}/`);
+  await wantsToStay(tab);
+  void inSite('for (;;);', tab).catch(() => undefined);
+  await pause(300);
+  expect(await tab.leave(() => undefined)).toBe(true);
+  tab.close();
+});
+
 test('menus, new windows and failures are told', async () => {
   const menu = new Promise<ContextMenu>((resolve) => view.onContextMenu(resolve));
   await click(AT.link, 'right');
@@ -409,8 +491,6 @@ test('a page can be used after it asked for what nobody can see', async () => {
   }
   stop();
   expect(left).toContain('tel:+491234');
-  await view.load(`${site}/private`);
-  await expect.poll(() => inSite('document.body.textContent')).toBe('Members only');
   expect(await inSite('matchMedia("(hover: hover) and (pointer: fine)").matches')).toBe(true);
   const unseen = 'showOpenFilePicker showSaveFilePicker EyeDropper IdentityCredential USB Serial HID';
   expect(await inSite(`"${unseen}".split(" ").filter((name) => name in window)`)).toEqual([]);
@@ -431,7 +511,9 @@ test('several files are chosen in the interface', async () => {
 });
 
 test('a page fills no folder with downloads: one by itself, ten after a press', async () => {
-  const kept = async () => (await readdir(join(homedir(), 'Downloads')).catch(() => [])).length;
+  // Other tests keep theirs there too.
+  const kept = async () =>
+    (await readdir(join(homedir(), 'Downloads')).catch(() => [])).filter((name) => name.startsWith('x')).length;
   const many = `(async () => {
     document.title = '';
     for (let at = 0; at < 30; at++) {

@@ -1,5 +1,15 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { Cancelable, ContextMenu, FileChoice, KeyPress, Listen, Size, WebView } from '../application-host';
+import type {
+  Cancelable,
+  ContextMenu,
+  Download,
+  FileChoice,
+  KeyPress,
+  Listen,
+  Login,
+  Size,
+  WebView,
+} from '../application-host';
 import { type Session, untyped } from '../chromium/devtools-pipe';
 import { freeWhenHung } from '../chromium/hung-page';
 import { prepareFrames } from '../chromium/page-guards';
@@ -16,7 +26,7 @@ import type { ClipboardContent, ViewClipboard } from './view-clipboard';
 import { type ViewInputs, viewInputs } from './view-input';
 import { type ViewPictures, viewPictures } from './view-pictures';
 import type { ViewScreen } from './view-screen';
-import { answerFileChoosers, type ViewWidgets, viewWidgets } from './view-widgets';
+import { answerFileChoosers, siteOf, type ViewWidgets, viewWidgets } from './view-widgets';
 import wholePageScript from './whole-page.ts?script';
 
 type PasteInput = Extract<ViewInput, { kind: 'paste' }>;
@@ -46,8 +56,8 @@ export interface TabView extends WebView {
   rescale(): void;
   /** The frame belongs to the page. */
   holds(frameId: string): boolean;
-  /** Asked when the page begins a download. */
-  mayDownload(): boolean;
+  /** Called when the page begins a download. Answers whom to tell how it ends, or nothing when it may not. */
+  beginDownload(): ((download: Download) => void) | undefined;
 }
 
 /** A page in the running browser, with all that serves it. */
@@ -72,6 +82,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   const fileRequest = signal<Cancelable & { url: string }>();
   const windowRequest = signal<{ url: string }>();
   const contextMenu = signal<ContextMenu>();
+  const downloaded = signal<Download>();
   const processGone = signal();
   const keyDown = signal<Cancelable & KeyPress>();
   const installed: { world: number; script: string }[] = [];
@@ -85,6 +96,10 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   let destroyed = false;
   let shown = false;
   let focused = false;
+  /** The page is being closed, and may ask. */
+  let leaving = false;
+  /** What agents do with it at the moment. */
+  let unasked = 0;
   let size: Size = { width: 0, height: 0 };
   let menuPoint = { x: 0, y: 0 };
   /** What comes from the user waits while the clipboard is filled. */
@@ -112,7 +127,11 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
         page,
         screen,
         widgets,
-        pictures: viewPictures(session, (picture) => tell({ kind: 'picture', ...picture, factor: screen.factor })),
+        pictures: viewPictures(
+          session,
+          () => screen.factor,
+          (picture) => tell({ kind: 'picture', ...picture, factor: screen.factor }),
+        ),
         inputs: viewInputs(session),
         reporter: pageReporter((news) => hear(opened, news)),
         scripts: isolatedScripts(session, targetId),
@@ -128,7 +147,10 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
         await Promise.all([opened.reporter.watch(frame), answerFileChoosers(frame, chooseFiles)]);
       };
       await Promise.all([
-        page.follow((file) => permitted(fileRequest, { url: file })),
+        page.follow({
+          file: (file) => permitted(fileRequest, { url: file }),
+          login: (site) => logIn(opened, site),
+        }),
         serve(session),
         prepareFrames(use.devTools, session, async (frame) => {
           frame.on('Page.windowOpen', (request) => page.askForWindow(request));
@@ -163,7 +185,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     });
   }
 
-  function listen({ use, page, pictures, stopWatching }: Running): void {
+  function listen({ use, page, pictures, widgets, stopWatching }: Running): void {
     page.change.on((what) => {
       url = page.url || url;
       change.emit(what);
@@ -174,6 +196,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       outside = undefined;
       frames.clear();
       frames.add(page.targetId);
+      widgets.drop();
       newDocument.emit();
     });
     page.navigationRequest.on((event) => navigationRequest.emit(event));
@@ -184,12 +207,63 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       pictures.stop();
       if (running?.page === page) running = undefined;
       use.release();
-      if (!destroyed) processGone.emit();
+      if (!destroyed && !leaving) processGone.emit();
     });
     use.ended.then(
       () => page.end(),
       () => page.end(),
     );
+  }
+
+  async function reload({ page, widgets }: Running, ignoreCache?: boolean): Promise<void> {
+    if (page.sendsForm && unasked === 0) {
+      const answer = await widgets.ask({ type: 'resend', site: siteOf(page.url), message: '', text: '' });
+      if (!answer?.accept) return;
+    }
+    page.reload(ignoreCache);
+  }
+
+  /** Once: a site that asks again wants another password. */
+  let typedLogin: { site: string; login: Login } | undefined;
+  async function logIn({ page, widgets }: Running, site: string): Promise<Login | undefined> {
+    const typed = typedLogin;
+    typedLogin = undefined;
+    if (typed?.site === site) return typed.login;
+    if (unasked > 0) return undefined;
+    // The user may stop it instead.
+    const stop = page.change.on((change) => change === 'loaded' && widgets.drop());
+    const answer = await widgets.ask({ type: 'login', site: siteOf(site), message: '', text: '' });
+    stop();
+    const [username = '', password = ''] = answer?.texts ?? [];
+    return answer?.accept ? { username, password } : undefined;
+  }
+
+  async function leave({ page, widgets }: Running, asks: () => void): Promise<boolean> {
+    // The user is being asked already.
+    if (leaving) return false;
+    leaving = true;
+    let stops: (() => void)[] = [];
+    const left = await new Promise<boolean>((resolve) => {
+      let isAsking = false;
+      const timer = setTimeout(() => resolve(true), ANSWER_MS);
+      stops = [
+        () => clearTimeout(timer),
+        page.closed.on(() => resolve(true)),
+        page.session.on('Page.javascriptDialogOpening', ({ type }) => {
+          if (type !== 'beforeunload') return;
+          isAsking = true;
+          clearTimeout(timer);
+          asks();
+        }),
+        page.session.on('Page.javascriptDialogClosed', ({ result }) => isAsking && resolve(result)),
+      ];
+      widgets.drop();
+      page.session.send('Page.close').catch(() => undefined);
+    });
+    for (const stop of stops) stop();
+    leaving = false;
+    if (left) view.close();
+    return left;
   }
 
   /** The second browser knows no system whose colours it could follow. */
@@ -346,6 +420,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     onFileRequest: fileRequest.on,
     onWindowRequest: windowRequest.on,
     onContextMenu: contextMenu.on,
+    onDownload: downloaded.on,
     onProcessGone: processGone.on,
     onKeyDown: keyDown.on,
 
@@ -388,8 +463,9 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       if (!before) running?.widgets.redraw();
       fit();
     },
-    async load(address) {
+    async load(address, login) {
       url = address;
+      typedLogin = login && { site: new URL(address).origin, login };
       presses.sent();
       const { page } = await current();
       // Why it failed is told by an event.
@@ -398,10 +474,19 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     back: () => running?.page.back(),
     forward: () => running?.page.forward(),
     reload(ignoreCache) {
-      if (running) running.page.reload(ignoreCache);
+      if (running) void reload(running, ignoreCache);
       else view.load(url).catch(console.error);
     },
     stop: () => running?.page.stop(),
+    leave: async (asks) => !running || (await leave(running, asks)),
+    async unasked(act) {
+      unasked += 1;
+      try {
+        return await act();
+      } finally {
+        unasked -= 1;
+      }
+    },
     focus: () => tell({ kind: 'focus' }),
     edit(command) {
       presses.byUser();
@@ -463,7 +548,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       if (shown) fit();
     },
     holds: (frameId) => frames.has(frameId),
-    mayDownload: presses.mayDownload,
+    beginDownload: () => (presses.mayDownload() ? downloaded.emit : undefined),
   };
   await current();
   return view;
@@ -476,6 +561,9 @@ const isPress = (params: object) =>
 
 /** After this a page is too busy to be drawn in the size that was asked for. */
 const SIZE_MS = 300;
+
+/** A page that hangs does not keep its tab open, but on a busy machine every page takes its time. */
+const ANSWER_MS = 3000;
 
 const PHOTOGRAPH_MS = 10_000;
 /** The world of the script for it. */

@@ -54,7 +54,7 @@ export function windowViews(options: WindowViewsOptions): WindowViews {
       grantOnly({ devTools }, 'https://none.invalid', []),
       keepDownloads(devTools, {
         staging: join(profile, 'Unfinished downloads'),
-        mayBegin,
+        begin: beginDownload,
         notify,
         show: showInFolder,
       }),
@@ -63,11 +63,11 @@ export function windowViews(options: WindowViewsOptions): WindowViews {
     void devTools.ended.then(() => current === screen && (current = undefined));
     return screen;
   }
-  function mayBegin(frameId: string): boolean {
+  function beginDownload(frameId: string) {
     const all = Array.from(views.values());
     // A frame may be gone when its download begins.
     const view = all.find((each) => each.holds(frameId)) ?? all.find(({ visible }) => visible);
-    return view?.mayDownload() ?? false;
+    return view?.beginDownload();
   }
   const surroundings = {
     ...options,

@@ -1,8 +1,8 @@
 import { draw, drawAside, drawButton } from './drawn-dialog';
 
-/** What a web page asks or says. */
+/** What a web page asks or says, or a browser about it. */
 export interface PageQuestion {
-  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload';
+  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload' | 'resend' | 'login';
   /** Whose words these are. */
   site: string;
   message: string;
@@ -11,8 +11,25 @@ export interface PageQuestion {
 }
 export interface PageAnswer {
   accept: boolean;
-  text?: string;
+  /** What stands in its fields. */
+  texts: string[];
 }
+
+/** What a browser asks in words of its own, with its answers. */
+const OWN: Partial<Record<PageQuestion['type'], { message: string; buttons: readonly [string, string] }>> = {
+  beforeunload: {
+    message: 'Leave this page? What you changed there may be lost.',
+    buttons: ['Stay', 'Leave'],
+  },
+  resend: {
+    message: 'Send the form again? What it did, such as an order, may be done twice.',
+    buttons: ['Cancel', 'Send again'],
+  },
+  login: {
+    message: 'This page asks for a name and a password.',
+    buttons: ['Cancel', 'Sign in'],
+  },
+};
 
 /** A page's own dialog. It covers that page and nothing else, and can be closed from outside. */
 export function drawPageDialog(
@@ -24,32 +41,32 @@ export function drawPageDialog(
   let settle = (_answer?: PageAnswer): void => undefined;
   const settled = new Promise<PageAnswer | undefined>((resolve) => (settle = resolve));
 
-  const leaving = type === 'beforeunload';
-  const field = draw('input', { class: 'field', 'aria-labelledby': 'message', spellcheck: 'false' });
-  field.value = text;
-  const accept = () => settle({ accept: true, ...(type === 'prompt' ? { text: field.value } : {}) });
-  const refuse = () => settle({ accept: type === 'alert' });
-  const ok = drawButton(leaving ? 'Leave' : 'OK', 'primary', accept);
-  const buttons = [type !== 'alert' && drawButton(leaving ? 'Stay' : 'Cancel', '', refuse), ok];
+  const own = OWN[type];
+  const [no, yes] = own?.buttons ?? ['Cancel', 'OK'];
+  const fields = fieldsOf(type, text);
+  const accept = () => settle({ accept: true, texts: fields.map(({ value }) => value) });
+  const refuse = () => settle({ accept: type === 'alert', texts: [] });
+  const ok = drawButton(yes, 'primary', accept);
+  const buttons = [type !== 'alert' && drawButton(no, '', refuse), ok];
   const box = draw(
     'div',
     { class: 'dialog', role: 'alertdialog', 'aria-describedby': 'message' },
     draw('small', {}, site),
-    draw('p', { id: 'message' }, leaving ? 'Leave this page? What you changed there may be lost.' : message),
-    type === 'prompt' && field,
+    draw('p', { id: 'message' }, own?.message ?? message),
+    ...fields,
     draw('div', { class: 'actions' }, ...buttons),
   );
   // Whoever writes elsewhere goes on writing.
   const wanted = document.activeElement === over;
   const remove = drawAside(over, draw('div', { class: 'drawn-dialog page-dialog' }, box), (event) => {
-    if (event.key !== 'Escape' && !(event.key === 'Enter' && field.matches(':focus'))) return;
+    if (event.key !== 'Escape' && !(event.key === 'Enter' && fields.some((field) => field.matches(':focus')))) return;
     event.preventDefault();
     if (event.key === 'Enter') accept();
     else refuse();
   });
-  if (wanted) (type === 'prompt' ? field : ok).focus();
+  if (wanted) (fields[0] ?? ok).focus();
   // What is typed takes the place of the proposal.
-  field.select();
+  fields[0]?.select();
   const close = () => {
     // Whoever was in the dialog goes on in the page.
     if (over !== document.activeElement && over.contains(document.activeElement)) {
@@ -58,4 +75,15 @@ export function drawPageDialog(
     remove();
   };
   return { answer: settled.finally(close), dismiss: () => settle() };
+}
+
+function fieldsOf(type: PageQuestion['type'], text: string): HTMLInputElement[] {
+  const field = (attributes: Record<string, string>) =>
+    draw('input', { class: 'field', spellcheck: 'false', ...attributes });
+  if (type === 'prompt') return [field({ 'aria-labelledby': 'message', value: text })];
+  if (type !== 'login') return [];
+  return [
+    field({ 'aria-label': 'Name', placeholder: 'Name' }),
+    field({ 'aria-label': 'Password', placeholder: 'Password', type: 'password' }),
+  ];
 }

@@ -155,7 +155,7 @@ export function windowPages(
         // The window has no bar that would tell of them.
         keepDownloads(chromium.devTools, {
           staging: join(options.userData, 'Unfinished downloads'),
-          mayBegin: () => true,
+          begin: () => () => undefined,
           notify: forViews.notify,
           show: forViews.showInFolder,
           // Also on a full disk the window opens.
