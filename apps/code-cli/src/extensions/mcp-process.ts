@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { errorCode } from '@varnok/common/error-code';
 import { readRecord } from '@varnok/common/json-record';
 import { createLineReader, TOO_LONG } from '@varnok/common/line-reader';
-import { newMark, programEnvironment, stopProgram, tellToEnd } from '../tools/started-programs';
+import { newMark, programEnvironment, stopProgram, tellToEnd, unpacking } from '../tools/started-programs';
 import { answerServer, McpError, type McpListener, type McpTransport, readResponse } from './mcp-client';
 
 export interface ServerProgram {
@@ -36,6 +36,7 @@ export function causeOf(errors: string): string | undefined {
 export function startServerProgram({ command, cwd, env }: ServerProgram, listener: McpListener): McpTransport {
   const [program = '', ...args] = command;
   const mark = newMark(Date.now() + DOWNLOAD_MS);
+  unpacking.add(mark);
   const child = spawn(program, args, {
     cwd,
     env: { ...programEnvironment(mark), ...env },
@@ -47,8 +48,6 @@ export function startServerProgram({ command, cwd, env }: ServerProgram, listene
   let counter = 0;
   let errors = '';
   let ended: McpError | undefined;
-  /** It is unpacked and runs. */
-  let hasSpoken = false;
 
   const end = (error: McpError) => {
     if (ended) return;
@@ -64,7 +63,7 @@ export function startServerProgram({ command, cwd, env }: ServerProgram, listene
   const read = (line: string) => {
     const message = readRecord(line);
     if (!message) return;
-    hasSpoken = true;
+    unpacking.delete(mark);
     if (typeof message.method === 'string') {
       if (message.id !== undefined) {
         // One that is being stopped may still ask, and nobody waits for the answer.
@@ -95,6 +94,7 @@ export function startServerProgram({ command, cwd, env }: ServerProgram, listene
     end(new McpError(missing ? `The program “${program}” was not found.` : `It can’t be started: ${error.message}`));
   });
   child.on('close', (code) => {
+    unpacking.delete(mark);
     const said = causeOf(errors)?.replace(/\w$/, '$&.');
     end(new McpError(`The program has ended${said ? `: ${said}` : code ? ` with code ${code}.` : '.'}`));
   });
@@ -125,8 +125,8 @@ export function startServerProgram({ command, cwd, env }: ServerProgram, listene
       end(new McpError('The connection was closed.'));
       child.stdin.end();
       if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return;
-      if (!hasSpoken) {
-        tellToEnd(mark, child.pid);
+      if (unpacking.has(mark)) {
+        tellToEnd(child.pid);
         await Promise.race([once(child, 'exit'), wait(DOWNLOAD_MS, undefined, { ref: false })]);
       }
       await stopProgram(mark, child.pid);

@@ -15,8 +15,8 @@ const KILL_MS = 1000;
 const MARK = 'VARNOK_COMMAND';
 /** Process groups of ended programs that left something running, where marks can't be read. */
 const leftBehind = new Set<number>();
-/** Marks of programs that were told to end and take their time. */
-const leaving = new Set<string>();
+/** Marks of programs that may still be unpacking themselves. Whoever started them ends them, by `tellToEnd`. */
+export const unpacking = new Set<string>();
 
 export const newMark = (unpacksUntil = 0) => `${process.pid}:${unpacksUntil}:${randomUUID()}`;
 
@@ -45,14 +45,13 @@ export async function stopProgram(mark: string, id: number | undefined): Promise
  * For a program that may still be unpacking itself. Told once, "npx" puts its files in order and ends; told twice or
  * killed, it would take the half for the whole from then on. Windows can't tell it: there it finds its input closed.
  */
-export function tellToEnd(mark: string, id: number): void {
-  leaving.add(mark);
+export function tellToEnd(id: number): void {
   if (process.platform !== 'win32') sendTo(-id, 'SIGTERM');
 }
 
 /** Ends whatever was started and still runs; the host is about to end. */
 export async function stopAllPrograms(): Promise<void> {
-  const ours = (mark: string) => mark.startsWith(`${process.pid}:`) && !leaving.has(mark);
+  const ours = (mark: string) => mark.startsWith(`${process.pid}:`) && !unpacking.has(mark);
   await endKindly(() => [...leftBehind, ...markedProcesses(ours)]);
 }
 
