@@ -211,7 +211,9 @@ test('only what is on screen is photographed, as wide as was asked', async () =>
   const area = await value('(({ x, y, width, height }) => ({ x, y, width, height }))(red.getBoundingClientRect())');
   const near = await (await browser.view(tabID)).capture(area as Rect, 45);
   expect(await sharp(near).metadata()).toMatchObject({ width: 45, height: 20 });
-  expect([...(await sharp(near).raw().toBuffer()).subarray(0, 3)]).toEqual([255, 0, 0]);
+  // With some fonts its edge lies between two pixels.
+  const within = sharp(near).extract({ left: 1, top: 1, width: 40, height: 15 });
+  expect([...(await within.raw().toBuffer()).subarray(0, 3)]).toEqual([255, 0, 0]);
 });
 
 test('pages of the project and no other files', async () => {
