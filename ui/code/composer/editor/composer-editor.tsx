@@ -171,16 +171,17 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
     editor.focus();
     requestAnimationFrame(() => showCaret(editor.getRootElement()));
   };
+  /** The keyboard comes with the next update. */
+  let isComing = false;
   return {
     focus() {
-      editor.focus();
-      // That comes with the next update, but words that are put here before look for it.
-      editor.getRootElement()?.focus({ preventScroll: true });
+      isComing = true;
+      editor.focus(() => (isComing = false));
     },
     setValue(value) {
       lastEditorSelection.delete(editor);
       const root = editor.getRootElement();
-      const hasFocus = root === document.activeElement;
+      const hasFocus = isComing || root === document.activeElement;
       editor.update(
         () => {
           const read = readComposerValue();
