@@ -25,7 +25,7 @@ export function textField(record: Readonly<Record<string, unknown>> | undefined,
   return typeof value === 'string' || typeof value === 'number' ? String(value) : undefined;
 }
 
-/** What a colour of a document is on screen: variables and "currentcolor" only say where to look. */
+/** What a colour of a document is on screen: variables, "currentcolor" and "light-dark()" only say where to look. */
 export function resolveCssColor(
   value: string | undefined,
   target: Pick<InspectorTarget, 'css'>,
@@ -34,7 +34,7 @@ export function resolveCssColor(
   const drawn = () => target.css && fallback(target.css);
   if (!value) return drawn() ?? 'transparent';
   if (/^currentcolor$/i.test(value)) return target.css?.color ?? value;
-  if (!value.includes('var(')) return value;
+  if (!/var\(|^light-dark\(/.test(value)) return value;
   const name = /^var\(\s*(--[^\s,()]+)\s*\)$/.exec(value.trim())?.[1];
   return (name && target.css?.getPropertyValue(name).trim()) || (drawn() ?? value);
 }
