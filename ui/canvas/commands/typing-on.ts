@@ -38,5 +38,10 @@ export function followTyping(canvas: Canvas, signal: AbortSignal) {
       if (isAtOnce) event.preventDefault();
     }
   };
+  // What is clicked meanwhile is another text.
+  const forget = () => {
+    typed = undefined;
+  };
+  window.addEventListener('pointerdown', forget, { signal, capture: true });
   window.addEventListener('keydown', press, { signal, capture: true });
 }

@@ -455,7 +455,7 @@ function BorderSection({ targets, send, common }: FormPart) {
     <InspectorSection id="border" title={`Border: ${label}`}>
       <InspectorField
         label="Border width"
-        room="long"
+        room={hasSides ? 'wide' : 'long'}
         value={common((target) => (sideLines(target).size > 0 && target.css?.borderWidth) || strokeOf(target).width)}
         commit={(text) => {
           const change = borderWidthChange(text);

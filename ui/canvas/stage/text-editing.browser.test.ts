@@ -75,9 +75,13 @@ test('a click at the edge of what is selected is for the text below the handles,
   await userEvent.keyboard('{End}{Backspace}6{Escape}');
   await vi.waitFor(() => expect(layer('label')).toMatchObject({ content: 'Door 16' }));
 
+  await userEvent.keyboard('{Enter}{Enter}');
   await userEvent.click(drawnLayer('note'), { position: { x: 10, y: 1 }, force: true });
   await expect.element(row('note')).toHaveAttribute('aria-selected', 'true');
   expect(shell.calls.filter((name) => name === 'editLayers')).toHaveLength(1);
+  // The pace of Enter was for the other text.
+  await userEvent.keyboard('{Enter}Soup{Enter}');
+  await vi.waitFor(() => expect(layer('note')).toMatchObject({ content: 'Soup' }));
 });
 
 test('words that go beyond an edge move neither the artboard nor a card in it', async () => {
