@@ -1,5 +1,5 @@
 import { findItemInDoc, findLayerInDoc, type LayerPatch } from '@varnok/canvas-core/interface';
-import { pickTextColor } from '../gestures/text-color';
+import { textColorAt } from '../gestures/text-color';
 import { endTextEdit, wordsPatch } from '../stage/text-editing';
 import type { CanvasCommands, CanvasParts, DraftText } from '../state/canvas-state';
 import { keepWords, keptWords, releaseWords } from '../state/kept-words';
@@ -18,7 +18,7 @@ export function createTextCommands(
   parts: CanvasParts,
   { addLayer, applyEdits, deleteItems, showNotice }: TextEffects,
 ): TextCommands {
-  const { store, props, elements, live } = parts;
+  const { store, props, elements } = parts;
 
   const addText = ({ targetFrameId, x, y, pageX, pageY, width, color, text }: DraftText) => {
     const { doc } = store.getState();
@@ -52,9 +52,7 @@ export function createTextCommands(
   /** What was written in a text that somebody else has taken away, in a colour for what lies there now. */
   const savedText = (text: Omit<DraftText, 'color'>): DraftText => {
     showNotice('The text you wrote in was removed. Your words are in a new one.');
-    const { left, top } = elements.toStageRect({ x: text.pageX, y: text.pageY, width: 0, height: 0 });
-    const stage = live.stageRect();
-    return { ...text, color: pickTextColor(live.stage, left + (stage?.left ?? 0) + 1, top + (stage?.top ?? 0) + 1) };
+    return { ...text, color: textColorAt(parts, { x: text.pageX, y: text.pageY }) };
   };
 
   return {

@@ -7,7 +7,7 @@ const PACE = 1500;
 
 /**
  * Enter ends a text, but many mean a new line by it and type on. One key may still be for a tool;
- * with the second one, or with Backspace, they are writing, and the text goes on.
+ * with the second one, with Backspace, or with Enter again, they are writing, and the text goes on.
  */
 export function followTyping(canvas: Canvas, signal: AbortSignal) {
   const { store, live } = canvas;
@@ -24,18 +24,24 @@ export function followTyping(canvas: Canvas, signal: AbortSignal) {
       if (key === 'Enter' && !event.shiftKey && draftText?.text !== '') typed = { keys: '', at, tools: {} };
       return;
     }
-    const isWriting = key === 'Backspace' || (key.length === 1 && !event.ctrlKey && !event.metaKey && !event.repeat);
+    const isAtOnce = key === 'Backspace' || key === 'Enter';
+    const isWriting = isAtOnce || (key.length === 1 && !event.ctrlKey && !event.metaKey && !event.repeat);
     if (!last || !isWriting || at - last.at > PACE || document.activeElement !== live.stage) return;
     const [id = ''] = selection;
-    if (key !== 'Backspace' && !last.keys) {
+    if (!isAtOnce && !last.keys) {
       typed = { keys: key, at, tools: { tool, lockedTool } };
     } else if (openLayer(canvas, id)) {
       store.setState(last.tools);
-      // The browser writes the letter itself, where the caret is by now.
-      writeBehind(canvas, key === 'Backspace' ? '' : `\n${last.keys}`);
+      // The browser writes a letter itself, where the caret is by now. An empty last line takes two line ends.
+      writeBehind(canvas, key === 'Backspace' ? '' : `\n${last.keys}${key === 'Enter' ? '\n\n' : ''}`);
       event.stopPropagation();
-      if (key === 'Backspace') event.preventDefault();
+      if (isAtOnce) event.preventDefault();
     }
   };
+  // What is clicked meanwhile is another text.
+  const forget = () => {
+    typed = undefined;
+  };
+  window.addEventListener('pointerdown', forget, { signal, capture: true });
   window.addEventListener('keydown', press, { signal, capture: true });
 }

@@ -1,8 +1,8 @@
 import type { LayerNode } from '@varnok/canvas-core/interface';
 import { box, shape, text } from '@varnok/canvas-core/testing/documents';
-import { beforeEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
-import { boxOnStage, dragLayer, drawnLayer, pointer } from '../testing/pointer';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { boxOnStage, dragLayer, drawnLayer, pointer, stage } from '../testing/pointer';
 import { showCanvas } from '../testing/show-canvas';
 
 type Layers = readonly LayerNode[];
@@ -202,3 +202,23 @@ function drag(what: string, onto: string, at: number, keys: object) {
   pointer('move', ...to, keys);
   pointer('up', ...to, keys);
 }
+
+test('a text on the page can be read in both appearances, and on the card that it is put into', async () => {
+  const style = sized(240, 200, { ...free, fill: '#101010' });
+  const { shell } = await showCanvas([box('card', [], { style })]);
+  stage().focus();
+  await userEvent.keyboard('t');
+  pointer('down', 20, 200);
+  pointer('up', 20, 200);
+  await userEvent.keyboard('Soup{Enter}');
+  const { layers = [] } = shell.engine.snapshot().pages[0] ?? {};
+  const id = layers[0]?.id ?? '';
+  onTestFinished(() => document.documentElement.removeAttribute('style'));
+  for (const [appearance, color] of Object.entries({ dark: 'rgb(250, 250, 250)', light: 'rgb(17, 17, 19)' })) {
+    document.documentElement.style.colorScheme = appearance;
+    expect(getComputedStyle(drawnLayer(id)).color).toBe(color);
+  }
+  dragLayer(id, boxOnStage(drawnLayer('card')).x + 40, 0);
+  await vi.waitFor(() => expect(drawnLayer('card').contains(drawnLayer(id))).toBe(true));
+  expect(getComputedStyle(drawnLayer(id)).color).toBe('rgb(250, 250, 250)');
+});

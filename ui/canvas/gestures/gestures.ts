@@ -86,8 +86,7 @@ export function followPointer(canvas: Canvas, stage: HTMLElement): () => void {
     }
     if (event.button !== 0) return;
     const handle = target.closest<HTMLElement>(HANDLES)?.dataset;
-    if (handle?.handle) begin(event, start, startResize(canvas, start, handle.handle as ResizeHandle));
-    else if (handle?.lineEndpoint) begin(event, start, startLineEnd(canvas, start, handle.lineEndpoint as 'p1' | 'p2'));
+    if (handle) begin(event, start, pressHandle(canvas, start, event, handle));
     else if (tool === 'frame') begin(event, start, startFrame(canvas, start));
     else if (tool === 'text') begin(event, start, startText(canvas, start));
     else if (tool !== 'select') begin(event, start, startShape(canvas, start, tool));
@@ -189,6 +188,19 @@ function hover(canvas: Canvas, event: PointerEvent) {
   const command = event.ctrlKey || event.metaKey;
   const next = isFree ? resolveClickTarget(doc, elements.itemAt(event), selection, command) : undefined;
   if (next !== hoverId) store.setState({ hoverId: next });
+}
+
+/** What is selected changes by a drag. Its handles reach beyond what is seen of them, so a click is for the layer below. */
+function pressHandle(canvas: Canvas, start: PointerInput, event: PointerEvent, handle: DOMStringMap): Gesture {
+  const gesture = handle.lineEndpoint
+    ? startLineEnd(canvas, start, handle.lineEndpoint as 'p1' | 'p2')
+    : startResize(canvas, start, handle.handle as ResizeHandle);
+  const click = () => {
+    const below = elementAt(start.clientX, start.clientY, HANDLES);
+    if (!below?.closest('[data-layer-id]')) return;
+    for (const type of ['pointerdown', 'pointerup']) below.dispatchEvent(new PointerEvent(type, event));
+  };
+  return { move: () => undefined, release: () => undefined, ...gesture, waits: true, click };
 }
 
 /** A press of the select tool: on a layer, a frame's name, a frame's ground or the page. */

@@ -5,6 +5,7 @@ import {
   findItemInDoc,
   isFrameLocation,
   type LayerLocation,
+  type LayerNode,
   type LayerPatch,
 } from '@varnok/canvas-core/interface';
 import {
@@ -27,6 +28,7 @@ import type { Gesture, PointerInput } from './pointer';
 import { buildMovePatch, buildReparentPatch } from './reparent';
 import { lockAxis } from './resize-box';
 import { type Snap, snapCandidates, snapToGuides } from './snap-guides';
+import { PAGE_TEXT_COLOR, textColorAt } from './text-color';
 
 interface MovedFrame {
   readonly id: string;
@@ -255,14 +257,22 @@ function dropPatches(
     const { location, measured, seen } = item;
     if (!drop || staysIn(item, drop)) return buildMovePatch(measured, movedBy(item, way));
     const isHere = drop.kind !== 'page' && liesIn(location, drop);
+    const middle = middleOf({ ...seen, x: seen.x + way.x, y: seen.y + way.y });
     if (drop.kind === 'flow') {
       const reorder = { frameId: drop.frameId, parentId: drop.parentId, index: indexes[at] ?? 0 };
-      return isInRow(item) ? { layerId, reorder } : buildReparentPatch(measured, drop.container, reorder);
+      if (isInRow(item)) return { layerId, reorder };
+      return readable(canvas, location.layer, middle, buildReparentPatch(measured, drop.container, reorder));
     }
     const { frameId, parentId } = drop.kind === 'page' ? { frameId: null, parentId: null } : drop;
     const reorder = isHere ? undefined : { frameId, parentId, index: drop.appendIndex + at };
     const container = drop.kind === 'page' ? undefined : drop.container;
-    const middle = middleOf({ ...seen, x: seen.x + way.x, y: seen.y + way.y });
-    return buildReparentPatch(measured, container, reorder, placeInside(canvas, measured, container, middle));
+    const place = placeInside(canvas, measured, container, middle);
+    return readable(canvas, location.layer, middle, buildReparentPatch(measured, container, reorder, place));
   });
+}
+
+/** A text from the page's own ground gets a colour for what lies where it is put. */
+function readable(canvas: Canvas, { typography }: LayerNode, place: Point, patch: LayerPatch): LayerPatch {
+  if (typography?.color !== PAGE_TEXT_COLOR) return patch;
+  return { ...patch, setTypography: { ...patch.setTypography, color: textColorAt(canvas, place) } };
 }

@@ -1,8 +1,12 @@
 import { contrastRatio } from '@varnok/canvas-core/interface';
+import type { Point } from '../stage/viewport';
+import type { CanvasParts } from '../state/canvas-state';
 import { gradientColorAt, splitTopLevelCommas } from './gradient-color';
 
 const LIGHT_TEXT_COLOR = '#fafafa';
 const DARK_TEXT_COLOR = '#111113';
+/** The page's own ground is light or dark as the appearance is, and so is what is written on it. */
+export const PAGE_TEXT_COLOR = `light-dark(${DARK_TEXT_COLOR}, ${LIGHT_TEXT_COLOR})`;
 
 /** The colour in which a new text can be read where it is put, whatever lies there. */
 export function pickTextColor(stage: HTMLElement | undefined, clientX: number, clientY: number): string {
@@ -10,12 +14,20 @@ export function pickTextColor(stage: HTMLElement | undefined, clientX: number, c
   if (!context) return LIGHT_TEXT_COLOR;
   const under = stage.ownerDocument.elementsFromPoint(clientX, clientY).reverse();
   const inside = under.filter((element) => element !== stage && stage.contains(element));
+  if (!inside.some((element) => element.closest('.cv-frame-wrap, .cv-page-layer-wrap'))) return PAGE_TEXT_COLOR;
   paint(context, [stage, ...inside], { clientX, clientY });
   const [red = 0, green = 0, blue = 0, alpha] = context.getImageData(0, 0, 1, 1).data;
   if (!alpha) return LIGHT_TEXT_COLOR;
   const background = `rgb(${red},${green},${blue})`;
   const dark = contrastRatio(DARK_TEXT_COLOR, background) ?? 0;
   return dark > (contrastRatio(LIGHT_TEXT_COLOR, background) ?? 0) ? DARK_TEXT_COLOR : LIGHT_TEXT_COLOR;
+}
+
+/** The same for a point of the page. */
+export function textColorAt({ live, elements }: CanvasParts, { x, y }: Point): string {
+  const { left, top } = elements.toStageRect({ x, y, width: 0, height: 0 });
+  const stage = live.stageRect();
+  return pickTextColor(live.stage, left + (stage?.left ?? 0) + 1, top + (stage?.top ?? 0) + 1);
 }
 
 function pixel(document: Document): CanvasRenderingContext2D | null {

@@ -25,7 +25,7 @@ export function textField(record: Readonly<Record<string, unknown>> | undefined,
   return typeof value === 'string' || typeof value === 'number' ? String(value) : undefined;
 }
 
-/** What a colour of a document is on screen: variables and "currentcolor" only say where to look. */
+/** What a colour of a document is on screen: variables, "currentcolor" and "light-dark()" only say where to look. */
 export function resolveCssColor(
   value: string | undefined,
   target: Pick<InspectorTarget, 'css'>,
@@ -34,7 +34,7 @@ export function resolveCssColor(
   const drawn = () => target.css && fallback(target.css);
   if (!value) return drawn() ?? 'transparent';
   if (/^currentcolor$/i.test(value)) return target.css?.color ?? value;
-  if (!value.includes('var(')) return value;
+  if (!/var\(|^light-dark\(/.test(value)) return value;
   const name = /^var\(\s*(--[^\s,()]+)\s*\)$/.exec(value.trim())?.[1];
   return (name && target.css?.getPropertyValue(name).trim()) || (drawn() ?? value);
 }
@@ -83,9 +83,54 @@ export const isFilled = (target: Pick<InspectorTarget, 'layer'>) =>
 export function strokeOf(target: InspectorTarget): Stroke {
   const stroke = target.node.style?.stroke as Stroke | undefined;
   if (stroke) return stroke;
-  return isLineShape(target)
-    ? { color: currentColor(target), width: 2, align: 'center' }
-    : { color: '#71717a', width: 0, align: 'inside' };
+  if (isLineShape(target)) return { color: currentColor(target), width: 2, align: 'center' };
+  const [line] = sideLines(target).values();
+  return line ?? { color: '#71717a', width: 0, align: 'inside' };
+}
+
+const BORDER_SIDES = ['borderTop', 'borderRight', 'borderBottom', 'borderLeft'] as const;
+
+/** The lines that a box has on some of its sides alone, by their fields. */
+export function sideLines({ node }: Pick<InspectorTarget, 'node'>): Map<string, Stroke> {
+  const lines = BORDER_SIDES.flatMap((side) => {
+    const [, width, style, color] = /^([\d.]+)px (\w+) (.+)$/.exec(textField(node.style, side) ?? '') ?? [];
+    return Number(width) > 0 && color ? [[side, { width: Number(width), style, color, align: 'center' }] as const] : [];
+  });
+  return new Map(lines);
+}
+
+const sideText = ({ width, style = 'solid', color }: Stroke) => (width === 0 ? '0px' : `${width}px ${style} ${color}`);
+
+/** Reads one to four widths, as CSS has them for the sides. Where all sides are alike then, the box has one stroke. */
+export function borderWidthChange(text: string): ((target: InspectorTarget) => Change) | undefined {
+  const lengths = text.split(/\s+/).map(parsePxLength);
+  const [top = 0, right = top, bottom = top, left = right] = lengths;
+  if (lengths.length > 4 || !lengths.every((length) => length >= 0)) return undefined;
+  return (target) => {
+    const own = sideLines(target);
+    const stroke = strokeOf(target);
+    const sides = [top, right, bottom, left].map((width, at) => {
+      const side = BORDER_SIDES[at] ?? '';
+      return [side, sideText({ ...(own.get(side) ?? stroke), width })] as const;
+    });
+    if (new Set(sides.map(([, line]) => line)).size > 1) {
+      return { setStyle: { ...Object.fromEntries(sides), stroke: null } };
+    }
+    // With nothing said of its sides, a button would have the browser's own line again.
+    const written = BORDER_SIDES.filter((side) => textField(target.node.style, side) !== undefined);
+    const without = Object.fromEntries(written.map((side) => [side, top === 0 ? '0px' : null]));
+    return { setStyle: { ...without, stroke: top === 0 ? null : { ...stroke, width: top } } };
+  };
+}
+
+export function borderColor(target: InspectorTarget): string {
+  const colors = new Set(Array.from(sideLines(target).values(), ({ color }) => color));
+  return colors.size > 1 ? MIXED : readableColor(resolveCssColor(strokeOf(target).color, target));
+}
+
+export function borderColorChange(target: InspectorTarget, color: string): Change {
+  const own = Array.from(sideLines(target), ([side, line]) => [side, sideText({ ...line, color })]);
+  return { setStyle: own.length > 0 ? Object.fromEntries(own) : { stroke: { ...strokeOf(target), color } } };
 }
 
 const isColor = (text: string | undefined) => text !== undefined && CSS.supports('color', text);

@@ -8,6 +8,9 @@ import { InspectorField, InspectorSection, InspectorSelect } from './inspector-f
 import { humanizeLayerName, type LayoutName, layoutLabel, strokeAlignLabel } from './inspector-labels';
 import { commonValue, type InspectorTarget, inspectorTargets } from './inspector-targets';
 import {
+  borderColor,
+  borderColorChange,
+  borderWidthChange,
   type Change,
   colorChange,
   currentColor,
@@ -22,7 +25,7 @@ import {
   pxList,
   readableColor,
   resolveCssColor,
-  type Stroke,
+  sideLines,
   sizeChange,
   sizeOf,
   strokeOf,
@@ -341,28 +344,20 @@ function FillSection({ targets, send, common, areLines }: FormPart & { areLines:
       {targets.some(isCovered) && (
         <p className="cv-insp-note wide">A gradient covers the base color. Editing the color keeps the gradient.</p>
       )}
-      {areLines && <StrokeWidth label="Stroke width" least={1} targets={targets} send={send} common={common} />}
+      {areLines && (
+        <InspectorField
+          label="Stroke width"
+          room="long"
+          value={common((target) => strokeOf(target).width)}
+          commit={(text) => {
+            const width = parsePxLength(text);
+            if (width >= 1) send((target) => ({ setStyle: { stroke: { ...strokeOf(target), width } } }));
+          }}
+        />
+      )}
     </InspectorSection>
   );
 }
-
-function StrokeWidth({ label, least, send, common }: FormPart & { label: string; least: number }) {
-  return (
-    <InspectorField
-      label={label}
-      room="long"
-      value={common((target) => strokeOf(target).width)}
-      commit={(text) => {
-        const width = parsePxLength(text);
-        if (width >= least) send((target) => strokeChange(target, { width }));
-      }}
-    />
-  );
-}
-
-const strokeChange = (target: InspectorTarget, change: Partial<Stroke>): Change => ({
-  setStyle: { stroke: change.width === 0 ? null : { ...strokeOf(target), ...change } },
-});
 
 const ALIGNMENTS = ['left', 'center', 'right', 'justify'] as const;
 
@@ -449,30 +444,43 @@ function AppearanceSection({ send, common, hasRadius }: FormPart & { hasRadius: 
 const BORDER_ALIGNMENTS = ['Inside', 'Center', 'Outside'] as const;
 
 function BorderSection({ targets, send, common }: FormPart) {
+  const hasSides = targets.some((target) => sideLines(target).size > 0);
   const label = common((target) => {
+    const sides = Array.from(sideLines(target).keys(), (side) => side.replace('border', ''));
+    if (sides.length > 0) return sides.join(', ');
     const { width, align } = strokeOf(target);
     return Number(width) === 0 ? 'None' : strokeAlignLabel(align);
   });
   return (
     <InspectorSection id="border" title={`Border: ${label}`}>
-      <StrokeWidth label="Border width" least={0} targets={targets} send={send} common={common} />
+      <InspectorField
+        label="Border width"
+        room={hasSides ? 'wide' : 'long'}
+        value={common((target) => (sideLines(target).size > 0 && target.css?.borderWidth) || strokeOf(target).width)}
+        commit={(text) => {
+          const change = borderWidthChange(text);
+          if (change) send(change);
+        }}
+      />
       {label !== 'None' && (
-        <>
-          <InspectorColorField
-            label="Border color"
-            part="border"
-            targets={targets}
-            value={common((target) => readableColor(resolveCssColor(strokeOf(target).color, target)))}
-            commit={(color) => send((target) => strokeChange(target, { color }))}
-          />
-          <InspectorSelect
-            label="Border alignment"
-            room="wide"
-            value={label}
-            options={BORDER_ALIGNMENTS}
-            commit={(align) => send((target) => strokeChange(target, { align: align.toLowerCase() }))}
-          />
-        </>
+        <InspectorColorField
+          label="Border color"
+          part="border"
+          targets={targets}
+          value={common(borderColor)}
+          commit={(color) => send((target) => borderColorChange(target, color))}
+        />
+      )}
+      {label !== 'None' && !hasSides && (
+        <InspectorSelect
+          label="Border alignment"
+          room="wide"
+          value={label}
+          options={BORDER_ALIGNMENTS}
+          commit={(align) =>
+            send((target) => ({ setStyle: { stroke: { ...strokeOf(target), align: align.toLowerCase() } } }))
+          }
+        />
       )}
     </InspectorSection>
   );

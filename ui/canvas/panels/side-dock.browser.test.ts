@@ -85,6 +85,26 @@ test('a button has two colours, and a note on its gradient where that covers one
   await expect.element(note).toBeVisible();
 });
 
+test('the line on one side of a card is seen, and changed, taken away or put all around', async () => {
+  const borderTop = '1px solid #c8412b';
+  const { layer } = await showCanvas([box('card', [], { style: { borderTop, height: '40px' } })], [], ['card']);
+  const style = () => layer('card')?.style;
+  await expect.element(page.getByRole('heading', { name: 'Border: Top' })).toBeVisible();
+  await expect.element(field('Border width')).toHaveValue('1px 0px 0px');
+  await expect.element(field('Border color')).toHaveValue('#c8412b');
+  await type('Border color', '#1f7a4a');
+  await type('Border width', '2 0 0');
+  await vi.waitFor(() => expect(style()).toMatchObject({ borderTop: '2px solid #1f7a4a', borderLeft: '0px' }));
+  await type('Border width', '3');
+  await vi.waitFor(() => expect(style()).toMatchObject({ stroke: { width: 3, color: '#1f7a4a' } }));
+  expect(style()).not.toHaveProperty('borderTop');
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await expect.element(field('Border width')).toHaveValue('2px 0px 0px');
+  await type('Border width', '0');
+  await expect.element(page.getByRole('heading', { name: 'Border: None' })).toBeVisible();
+  expect(drawnLayer('card').style.borderTopWidth).toBe('0px');
+});
+
 test('a drawing takes a new colour, also where its shapes brought their own', async () => {
   const shapes = ['#b5533c', 'none'].map((fill) => ({ tag: 'path' as const, d: 'M0 0h24v24z', attrs: { fill } }));
   const logo: LayerNode = { id: 'logo', name: 'logo', kind: 'path', viewBox: '0 0 24 24', primitives: shapes };

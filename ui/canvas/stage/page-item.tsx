@@ -107,6 +107,12 @@ function FrameContent({ frame }: { frame: CanvasFrame }) {
   return <div ref={host} className="cv-artboard-shadow-host" tabIndex={UNREACHABLE} />;
 }
 
+/** Designs are always light. What is written on the page's own ground has a colour for each appearance, also in a group. */
+function followsAppearance(layer: LayerNode): boolean {
+  if (layer.kind === 'frame') return layer.children.some(followsAppearance);
+  return String(layer.typography?.color).startsWith('light-dark(');
+}
+
 /** A layer that lies on the page itself. */
 export const PageLayerItem = memo(function PageLayerItem({ layer }: { layer: LayerNode }) {
   const canvas = useCanvas();
@@ -134,7 +140,12 @@ export const PageLayerItem = memo(function PageLayerItem({ layer }: { layer: Lay
   return (
     <div ref={wrap} className="cv-page-layer-wrap" data-page-layer-id={id}>
       {layer.kind === 'frame' && layer.children.length > 0 && <PageLayerLabel id={id} name={layer.name} />}
-      <div ref={host} className="cv-artboard-shadow-host" tabIndex={UNREACHABLE} />
+      <div
+        ref={host}
+        className="cv-artboard-shadow-host"
+        tabIndex={UNREACHABLE}
+        style={{ colorScheme: followsAppearance(layer) ? 'inherit' : undefined }}
+      />
     </div>
   );
 });

@@ -48,6 +48,7 @@ test('Escape ends a text and keeps it, and undo takes it back', async () => {
 
 test.each([
   ['a line typed', 'Salad{Enter}Bread roll', 'Salad\nBread roll'],
+  ['a new paragraph', 'Salad{Enter}{Enter}Bread{Enter}{Enter}Roll', 'Salad\n\nBread\n\nRoll'],
   ['Backspace', 'Salad{Enter}{Backspace}s', 'Salads'],
   ['a single key for a tool', 'Salad{Enter}r', 'Salad'],
 ])('after Enter %s is no loss', async (_, keys, content) => {
@@ -60,17 +61,27 @@ test.each([
   await vi.waitFor(() => expect(layer('title')).toMatchObject({ content }));
 });
 
-test('a text at the edge of a selected group opens, though the handle of the group lies over it', async () => {
-  const label = text('label', { content: 'Door 15', typography: { whiteSpace: 'pre' } });
-  const { layer } = await showCanvas([box('facts', [label])], [], ['facts']);
-  const { x, y, height } = boxOnStage(drawnLayer('label'));
-  const { left, top } = stage().getBoundingClientRect();
-  const at = { clientX: left + x + 20, clientY: top + y + height - 1 };
-  const handle = document.elementFromPoint(at.clientX, at.clientY);
-  expect(handle?.className).toContain('cv-handle');
-  handle?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true, composed: true, ...at }));
+test('a click at the edge of what is selected is for the text below the handles, and opens it the second time', async () => {
+  const typography = { whiteSpace: 'pre' };
+  const label = text('label', { content: 'Door 15', typography });
+  const note = text('note', { typography, style: { position: 'absolute', x: 10, y: 14 } });
+  const { shell, layer } = await showCanvas([box('facts', [label]), note], [], ['facts']);
+  const row = (name: string) => page.getByRole('treeitem', { name, exact: true });
+  const { height } = boxOnStage(drawnLayer('label'));
+  const lowerEdge = { position: { x: 60, y: height - 1 }, force: true };
+  const { left, top } = drawnLayer('label').getBoundingClientRect();
+  expect(document.elementFromPoint(left + 60, top + height - 1)?.className).toContain('cv-handle');
+  await userEvent.dblClick(drawnLayer('label'), lowerEdge);
   await userEvent.keyboard('{End}{Backspace}6{Escape}');
   await vi.waitFor(() => expect(layer('label')).toMatchObject({ content: 'Door 16' }));
+
+  await userEvent.keyboard('{Enter}{Enter}');
+  await userEvent.click(drawnLayer('note'), { position: { x: 10, y: 1 }, force: true });
+  await expect.element(row('note')).toHaveAttribute('aria-selected', 'true');
+  expect(shell.calls.filter((name) => name === 'editLayers')).toHaveLength(1);
+  // The pace of Enter was for the other text.
+  await userEvent.keyboard('{Enter}Soup{Enter}');
+  await vi.waitFor(() => expect(layer('note')).toMatchObject({ content: 'Soup' }));
 });
 
 test('words that go beyond an edge move neither the artboard nor a card in it', async () => {
