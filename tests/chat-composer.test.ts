@@ -152,40 +152,43 @@ test('a file beside the chat stays with every question, and its next version tak
 });
 
 test('what one types after Stop, Escape, the choice of files or of a chat arrives', async () => {
+  // The keyboard comes by itself, but no letter follows a click within the same frame.
+  const type = async (text: string) => {
+    await page.locator('.composer-editor[contenteditable="true"]:focus').waitFor();
+    await page.keyboard.type(text);
+  };
   await write('One');
   await page.keyboard.press('Escape');
-  await page.keyboard.type(' two');
+  await type(' two');
   await press('Temporary');
   await page.getByRole('heading', { name: 'Temporary chat' }).waitFor();
-  await page.keyboard.type(' three');
+  await type(' three');
   await press('Temporary');
   await page.getByRole('heading', { name: 'What would you like to explore?' }).waitFor();
-  await page.keyboard.type(' four');
+  await type(' four');
   await expect.poll(written).toBe('One two three four');
   model.answers.push(() => new Promise(() => {}));
   await page.keyboard.press('Enter');
   await press('Stop');
   await page.getByRole('button', { name: 'Send' }).waitFor();
-  await page.keyboard.type('Rather five');
+  await type('Rather five');
   await expect.poll(written).toBe('Rather five');
   await page.getByRole('button', { name: 'New chat' }).press('Enter');
   await page.getByRole('heading', { name: 'What would you like to explore?' }).waitFor();
-  await page.keyboard.type('Six');
+  await type('Six');
   // Nothing is chosen.
   const chooser = page.waitForEvent('filechooser');
   await press('Open add menu');
   await page.keyboard.press('Enter');
   await chooser;
-  await page.keyboard.type(' files');
+  await type(' files');
   await expect.poll(written).toBe('Six files');
   // Files on their way to this chat hold nobody up.
   await page.route('**/api/chat/images', () => {}, { times: 1 });
   await drop([{ name: 'late.png' }]);
   await page.getByRole('status', { name: 'Uploading late.png' }).waitFor();
   await page.getByRole('button', { name: 'One two three four', exact: true }).press('Enter');
-  // Nobody types before the chat is there.
-  await page.locator('.composer-editor:focus').waitFor();
-  await page.keyboard.type(' or seven');
+  await type(' or seven');
   await expect.poll(written).toBe('Rather five or seven');
 });
 
