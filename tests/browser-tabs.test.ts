@@ -66,7 +66,11 @@ test('a page from a link takes a comment, lives on out of sight, and knows its u
   const { page, say: write } = code;
   await write('Where?');
   await page.getByRole('link', { name: site }).click();
-  await pageOf(page).waitFor();
+  await expect.poll(() => hasKeyboard(page)).toBe(true);
+  // Delete on the tab itself would close it.
+  await page.getByRole('button', { name: 'New tab' }).click();
+  await pageOf(page).click();
+  await expect.poll(() => hasKeyboard(page)).toBe(true);
   await press(page, 20, 20);
   await page.keyboard.type('Half');
   // A dialog takes the keyboard, and gives it back to the page.
@@ -79,6 +83,7 @@ test('a page from a link takes a comment, lives on out of sight, and knows its u
   await page.locator('[data-view]').waitFor({ state: 'detached' });
   await page.evaluate(() => history.pushState(null, '', '/code'));
   await pageOf(page).waitFor();
+  await expect.poll(() => hasKeyboard(page)).toBe(true);
   const asked = cookies.length;
 
   await page.getByRole('button', { name: 'Comment on the page' }).click();

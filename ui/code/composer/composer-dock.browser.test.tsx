@@ -502,6 +502,11 @@ test('a question leaves the keyboard to the message that is being written, until
   await expect.element(allow).toHaveFocus();
   // Else a click on a button could miss it, as the press moves the focus.
   expect(room()).toBe(before);
+  // Past the message it doesn't come back.
+  await userEvent.keyboard('{Tab}{Tab}');
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(page.getByRole('button', { name: 'Send' })).toHaveFocus();
   // Typing that goes on over the Tab.
   await userEvent.click(field);
   await userEvent.keyboard('!{Tab} 1{Enter}');

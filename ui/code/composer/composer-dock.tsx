@@ -7,7 +7,7 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { useNewest } from '@varnok/shell/lib/newest';
 import { isWindows } from '@varnok/shell/lib/platform';
 import { useLeaving } from '@varnok/shell/lib/use-leaving';
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useCallback, useEffect, useRef, useState } from 'react';
 import { createPortal, flushSync } from 'react-dom';
 import { draftFacts, maySend, type SendSituation } from '../drafts/send-rule';
 import { type ShownDraft, useDraft } from '../drafts/use-draft';
@@ -218,6 +218,11 @@ export function ComposerDock(props: ComposerDockProps) {
     editor()?.focus();
   });
 
+  /** Who has come into the message by Tab goes on from there, and not back to the question. */
+  const followTab = ({ key, target, currentTarget }: KeyboardEvent) => {
+    const isInMessage = (target as Element).closest('.composer-editor') !== null;
+    if (key !== 'Tab' || !isInMessage) currentTarget.toggleAttribute('data-passing', key === 'Tab');
+  };
   // Over a canvas Escape leads back there, where the agent may be drawing.
   const mayStop = working && props.canvasAtSend === undefined;
   const closeOrStop = () => {
@@ -228,8 +233,9 @@ export function ComposerDock(props: ComposerDockProps) {
     if (mentions.takeKey(event) || event.isComposing) return;
     if (event.key === 'Enter' && !event.shiftKey) void submit();
     else if (event.key === 'Tab' && event.shiftKey) switchMode();
-    else if (event.key === 'Tab' && question) focusQuestion(questionSlot.current?.querySelector('section, form'));
-    else if (event.key === 'Escape' && mayStop) closeOrStop();
+    else if (event.key === 'Tab' && question && !composer.current?.closest('[data-passing]')) {
+      focusQuestion(questionSlot.current?.querySelector('section, form'));
+    } else if (event.key === 'Escape' && mayStop) closeOrStop();
     else return;
     event.preventDefault();
   };
@@ -250,7 +256,7 @@ export function ComposerDock(props: ComposerDockProps) {
   const hasImages = images.length + shots.length + comments.filter(({ image }) => image).length > 0;
 
   return (
-    <div className="composer-dock" inert={opening} onMouseDown={writeBeside}>
+    <div className="composer-dock" inert={opening} onMouseDown={writeBeside} onKeyDownCapture={followTab}>
       {question && (
         <div
           ref={questionSlot}

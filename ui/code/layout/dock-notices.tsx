@@ -10,7 +10,7 @@ import { displayTitle } from './session-labels';
 
 /** What the user has to know before they go on writing. */
 export function DockNotices({ folder, conversation }: { folder: string; conversation: string }) {
-  const { store, history } = useWorkspace();
+  const { store, history, canvas } = useWorkspace();
   const notice = useWorkspaceState((state) => state.notice);
   const rewound = useWorkspaceState((state) => (state.rewound?.key === conversation ? state.rewound : undefined));
   const keptIn = useWorkspaceState((state) => (state.keptIn?.key === conversation ? state.keptIn : undefined));
@@ -18,6 +18,7 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
     state.appIssue?.conversation === conversation ? state.appIssue : undefined,
   );
   const queued = useWorkspaceState((state) => state.queued);
+  const isAnswered = useWorkspaceState((state) => state.canvasAnswered === conversation);
   const place = useRef<HTMLDivElement>(null);
   const keys = useKeysBack(() => {
     // The conversation would come over the canvas.
@@ -36,6 +37,24 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
             aria-label="Dismiss"
             data-tooltip="Dismiss"
             onClick={() => store.setState({ notice: undefined })}
+          >
+            <Icon name="x" />
+          </button>
+        </div>
+      )}
+      {isAnswered && (
+        <div className="alert" role="status">
+          <Icon name="message-square" />
+          <p>Varnok has answered</p>
+          <button type="button" className="button low" onClick={canvas.openChat}>
+            Read
+          </button>
+          <button
+            type="button"
+            className="icon-button"
+            aria-label="Dismiss"
+            data-tooltip="Dismiss"
+            onClick={() => store.setState({ canvasAnswered: undefined })}
           >
             <Icon name="x" />
           </button>

@@ -242,6 +242,32 @@ test('over a canvas one learns why nothing was drawn', async () => {
   await expect.poll(hasChat).toBe(false);
 });
 
+test('whoever clicks the tab of a canvas goes on with its layers', async () => {
+  await open({ folder: '/projects/shop', session: 'a' });
+  await button('New tab').click();
+  await page.getByRole('tab', { name: 'Orders' }).click();
+  await expect.element(page.getByRole('region', { name: 'Orders' })).toHaveFocus();
+});
+
+test('over a canvas one learns that the agent has answered, and reads it when one likes', async () => {
+  const { host } = await open({ folder: '/projects/shop', session: 'a' });
+  await button('Expand canvas').click();
+  const asked = userMessage('msg_1', 'Can this be printed?');
+  host.show('a', '/projects/shop', { messages: [asked] }, { working: true });
+  await expect.element(page.getByText('Can this be printed?')).toBeInTheDocument();
+  const text = { type: 'text', text: 'No, it is too small.' };
+  const answer = { id: 'msg_2', type: 'assistant', content: [text], time: { created: 2, completed: 3 } };
+  host.show('a', '/projects/shop', { messages: [answer as never, asked] });
+  await expect.element(page.getByText('Varnok has answered')).toBeVisible();
+  expect(hasChat()).toBe(false);
+  await button('Read').click();
+  await expect.element(page.getByText('No, it is too small.')).toBeVisible();
+  await expect.element(page.getByText('Varnok has answered')).not.toBeInTheDocument();
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(hasChat).toBe(false);
+  await expect.element(page.getByText('Varnok has answered')).not.toBeInTheDocument();
+});
+
 test('a worktree shows the canvases of its project, and an agent’s canvas opens beside its conversation', async () => {
   const { shell } = await open({ folder: '/trees/shop-2', session: 'b', project: '/projects/shop' }, false);
   const asked: unknown[] = [];

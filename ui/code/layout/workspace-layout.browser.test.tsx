@@ -226,7 +226,7 @@ test('the keyboard goes on where the user does', async () => {
   await panel.getByRole('button', { name: /^Changes/ }).click();
   await expect.element(panel.getByRole('tab', { name: /^Changes/ })).toHaveFocus();
   await panel.getByRole('button', { name: 'New tab' }).click();
-  await panel.getByRole('tab', { name: /^New tab/ }).click();
+  (panel.getByRole('tab', { name: /^New tab/ }).element() as HTMLElement).focus();
   await userEvent.keyboard('{Delete}');
   await expect.element(panel.getByRole('tab', { name: /^Changes/ })).toHaveFocus();
   await userEvent.keyboard('{Delete}');
@@ -520,7 +520,16 @@ test('who comes back from another product goes on in the field where they were',
   const second = visit();
   await userEvent.keyboard('o');
   await expect.element(answer).toHaveValue('Rome');
+
+  // Where Tab only passed they were not.
+  await composer.click();
+  await userEvent.keyboard('{End},{Tab}');
+  await expect.element(composer).not.toHaveFocus();
+  await button('Code').click();
   second.unmount();
+  const third = visit();
+  await expect.element(composer).toHaveFocus();
+  third.unmount();
   place.remove();
 });
 

@@ -73,7 +73,7 @@ test.each(['/shop/a b.html', '/shop/style.css'])(
     const tab = { id: 'tab_2', kind: 'browser', url, state } as const;
     await settled(() => root.render(<BrowserTab tab={tab} folder="/shop" active comment={() => undefined} />));
     changed.get(file)?.();
-    await expect.poll(() => action.mock.calls).toEqual([['tab_2', 'reload']]);
+    await expect.poll(() => action.mock.calls).toContainEqual(['tab_2', 'reload']);
     await settled(() => root.unmount());
     expect(changed.size).toBe(0);
   },

@@ -4,8 +4,9 @@ import { code, desktop, failure } from '@varnok/shell/bridge';
 import { baseName, dirName, fileUrlToPath } from '@varnok/shell/files/file-paths';
 import { Icon } from '@varnok/shell/kit/icon';
 import { IconButton } from '@varnok/shell/kit/icon-button';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useContext, useEffect, useRef, useState } from 'react';
 import { focusComposer } from '../composer/dock-place';
+import { PageKeyboard } from '../files/page-keyboard';
 import type { BrowserComment } from '../send/comment-text';
 import { isCovered } from '../workspace/covering';
 import type { SidePanelTab } from '../workspace/panel-tabs';
@@ -64,11 +65,26 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
   const download = state?.download;
   const fail = (reason: unknown) => setProblem(failure(reason));
 
+  const opened = useRef<Promise<unknown>>(undefined);
   // Opening one that lives already only tells its state once more.
   useEffect(() => {
-    desktop.browser.open(id, url, folder).catch(fail);
+    opened.current = desktop.browser.open(id, url, folder).catch(fail);
     // oxlint-disable-next-line react/exhaustive-deps -- the first address only; later ones are the page's own
   }, [id, folder]);
+  const takesKeyboard = useContext(PageKeyboard);
+  useEffect(() => {
+    if (!active) return;
+    let isLeft = false;
+    void opened.current?.then(() => {
+      if (isLeft || !takesKeyboard()) return;
+      const comment = area.current?.parentElement?.querySelector<HTMLElement>('.comment-form textarea');
+      if (comment) comment.focus({ preventScroll: true });
+      else void desktop.browser.action(id, 'focus').catch(() => undefined);
+    });
+    return () => {
+      isLeft = true;
+    };
+  }, [id, active, takesKeyboard]);
   // Else the page would go on taking every click for a choice, also when the user comes back.
   useEffect(() => {
     if (!isPicking) return;
@@ -79,6 +95,11 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
 
   const act = (action: Parameters<typeof desktop.browser.action>[1]) =>
     void desktop.browser.action(id, action).catch(fail);
+  /** Whoever clicks goes on in the page; the keys stay on their button. */
+  const steer = (action: 'back' | 'forward' | 'reload' | 'stop') => (event: MouseEvent) => {
+    act(action);
+    if (event.detail > 0) act('focus');
+  };
   const go = (address: string) => {
     setProblem(undefined);
     desktop.browser.go(id, address).catch(fail);
@@ -108,12 +129,12 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
   return (
     <>
       <div className="panel-tools address-bar">
-        <IconButton icon="chevron-left" label="Back" disabled={!state?.back} onClick={() => act('back')} />
-        <IconButton icon="chevron-right" label="Forward" disabled={!state?.forward} onClick={() => act('forward')} />
+        <IconButton icon="chevron-left" label="Back" disabled={!state?.back} onClick={steer('back')} />
+        <IconButton icon="chevron-right" label="Forward" disabled={!state?.forward} onClick={steer('forward')} />
         {state?.loading ? (
-          <IconButton icon="x" label="Stop" tooltip="Stop loading" onClick={() => act('stop')} />
+          <IconButton icon="x" label="Stop" tooltip="Stop loading" onClick={steer('stop')} />
         ) : (
-          <IconButton icon="refresh-cw" label="Reload" onClick={() => act('reload')} />
+          <IconButton icon="refresh-cw" label="Reload" onClick={steer('reload')} />
         )}
         <AddressField shown={state?.url || url} go={go} />
         <IconButton
@@ -136,7 +157,7 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
           <Icon name="circle-alert" size={14} />
           <span>{error}</span>
           {state?.error && (
-            <button type="button" className="button low" onClick={() => act('reload')}>
+            <button type="button" className="button low" onClick={steer('reload')}>
               Reload
             </button>
           )}

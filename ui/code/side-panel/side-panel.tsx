@@ -79,6 +79,12 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
     if (shown && activeElement !== body && !panel.current?.contains(activeElement) && isCovered()) focusTab();
   }, [shown]);
   const isCanvas = tabs.some(({ id: tab, kind }) => tab === active && kind === 'canvas');
+  const stage = () => panel.current?.querySelector<HTMLElement>('.side-panel-page:not([hidden]) .cv-stage');
+  // Whoever clicks a tab goes on in its page; other pages ask by themselves.
+  useEffect(() => {
+    if (!shown || !active || !isCanvas || !document.activeElement?.matches('[role="tab"]')) return;
+    if (panels.takesKeyboard(active)) stage()?.focus({ preventScroll: true });
+  }, [shown, active, isCanvas, panels]);
   /** The keyboard is in the panel. */
   const isUsed = useRef(false);
   useEffect(() => {
@@ -87,8 +93,8 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
     const isLost = activeElement === body || activeElement?.closest('.side-panel-page')?.matches('[hidden]');
     if (!isUsed.current || !isLost) return;
     // A canvas hears its keys on its stage, and takes them there once it is loaded.
-    const stage = panel.current?.querySelector<HTMLElement>('.side-panel-page:not([hidden]) .cv-stage');
-    if (stage) stage.focus({ preventScroll: true });
+    const canvas = stage();
+    if (canvas) canvas.focus({ preventScroll: true });
     else focusTab();
   }, [tabs.length, active]);
 

@@ -80,10 +80,10 @@ export function TabStrip({ state, shown, id, agents, avatars, select, close, clo
             data-tooltip={tabTooltip(tab, title)}
             data-tooltip-overflow=""
             onClick={() => select(tab.id)}
-            // Whoever closes a tab goes on where the keyboard is.
+            // Whoever closes a tab goes on where the keyboard is, and so does who clicks the one in front.
             onMouseDown={(event) => {
               const isClosing = event.button === 1 || (event.target as Element).closest('.close');
-              if (isClosing) event.preventDefault();
+              if (isClosing || isActive) event.preventDefault();
             }}
             // Some systems paste the last selection behind it, by then into whatever has the focus next.
             onMouseUp={(event) => event.button === 1 && event.preventDefault()}

@@ -1,5 +1,6 @@
 import { watch } from '@varnok/shell/lib/watch';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
+import { buildTurns } from '../turns/build-turns';
 import { currentPlace } from './current-session';
 import { isAtComposer } from './keyboard-owner';
 import type { LiveViews } from './live-views';
@@ -38,6 +39,23 @@ export function createExpandedCanvas(store: WorkspaceStore, views: LiveViews['st
     asked = question;
     store.setState({ canvasAsks: question !== undefined && isTurnedTo });
   };
+  let working: string | undefined;
+  /** An answer covers nothing by itself either, but the user learns that there is one. */
+  const followAnswer = () => {
+    const state = store.getState();
+    const { key } = currentPlace(state);
+    const live = views.getState().get(key);
+    const hasEnded = working === key && live?.working === false;
+    working = live?.working ? key : undefined;
+    const isInSight = expandedCanvas(state) === undefined || state.canvasChatOpen || state.canvasAsks;
+    let answered = state.canvasAnswered;
+    if (isInSight || working) answered = undefined;
+    else if (hasEnded) {
+      const latest = buildTurns(live.view, live.directory).at(-1);
+      answered = latest?.final && !latest.error ? key : undefined;
+    }
+    if (answered !== state.canvasAnswered) store.setState({ canvasAnswered: answered });
+  };
   return {
     toggle: () => store.setState(({ canvasExpanded }) => ({ canvasExpanded: !canvasExpanded })),
     openChat,
@@ -60,12 +78,15 @@ export function createExpandedCanvas(store: WorkspaceStore, views: LiveViews['st
     /** Answers the function that ends it. */
     follow() {
       followQuestion();
+      followAnswer();
       const stops = [
         watch(store, expandedCanvas, (canvas) => canvas === undefined && setChat(false)),
         // What was added is written about next.
         onWindowEvent('varnok:attach-canvas', openChat),
         store.subscribe(followQuestion),
         views.subscribe(followQuestion),
+        store.subscribe(followAnswer),
+        views.subscribe(followAnswer),
       ];
       return () => stops.forEach((stop) => stop());
     },

@@ -114,6 +114,8 @@ function followWriting(store: WorkspaceStore): (folder: string) => boolean {
     if (place && !isFocusFree()) last = { place, folder: currentPlace(store.getState()).folder, at: performance.now() };
   };
   window.addEventListener('keydown', pressed, { capture: true });
+  // The keys of web pages are told in this way only.
+  window.addEventListener('host:typed', pressed);
   return (folder) =>
     last?.folder === folder &&
     performance.now() - last.at < THOUGHT_MS &&

@@ -3,10 +3,13 @@ import { isCovered } from './covering';
 
 /** Tells a form, a page or a row from all others, also after it was drawn anew: `data-written-in`. */
 const placeOf = (name: string) => document.querySelector<HTMLElement>(`.code [data-written-in="${CSS.escape(name)}"]`);
-const FIELDS = 'input, textarea, [contenteditable="true"]';
+/** Web pages count as one. */
+const FIELDS = 'input, textarea, [contenteditable="true"], [data-view]';
 const fieldsOf = (place: Element | null) => [...(place?.querySelectorAll<HTMLElement>(FIELDS) ?? [])];
 /** Whoever uses one of these is about to leave, and was somewhere else before. */
 const WAYS_OUT = '.side-controls, .account-menu';
+/** Editors keep some of these for themselves. */
+const USES = ['focusin', 'beforeinput', 'input'];
 
 /** Where the user was when they went to another product. */
 let left: { place: string; at: number; selection: [number, number] | undefined } | undefined;
@@ -18,17 +21,26 @@ let left: { place: string; at: number; selection: [number, number] | undefined }
 export function useLeftField(wait: (place: string) => void) {
   useLayoutEffect(() => {
     let last: { place: string; field: HTMLElement } | undefined;
-    const focused = ({ target }: Event) => {
+    let isTabbing = false;
+    const pressed = ({ type, key }: KeyboardEvent) => {
+      isTabbing = type === 'keydown' && key === 'Tab';
+    };
+    const used = ({ type, target }: Event) => {
       if (!(target instanceof HTMLElement) || target.closest(WAYS_OUT)) return;
+      // The way out may lead through fields in which nothing is written.
+      if (type === 'focusin' && isTabbing) return;
       const place = target.closest<HTMLElement>('[data-written-in]')?.dataset.writtenIn;
       last = place !== undefined && target.matches(FIELDS) ? { place, field: target } : undefined;
     };
-    document.addEventListener('focusin', focused);
+    const keys = ['keydown', 'keyup'] as const;
+    for (const type of keys) window.addEventListener(type, pressed, true);
+    for (const type of USES) document.addEventListener(type, used);
     if (left) goBack(left, wait);
     // A comment takes the keyboard whenever it is drawn, but the user was elsewhere.
     else if (!isCovered()) document.querySelector<HTMLElement>('.code :focus')?.blur();
     return () => {
-      document.removeEventListener('focusin', focused);
+      for (const type of keys) window.removeEventListener(type, pressed, true);
+      for (const type of USES) document.removeEventListener(type, used);
       left = last && {
         place: last.place,
         at: fieldsOf(placeOf(last.place)).indexOf(last.field),

@@ -86,6 +86,8 @@ export interface WorkspaceState extends PlaceFacts {
   canvasChatOpen: boolean;
   /** A question of the agent has brought it there. */
   canvasAsks: boolean;
+  /** Key of a conversation whose newest answer waits below it. */
+  canvasAnswered: string | undefined;
   /** Layers that the draft names. */
   canvasRefs: readonly CanvasRef[];
 }
@@ -133,6 +135,7 @@ export function createWorkspaceStore(panels: WorkspaceState['panels']): Workspac
     canvasExpanded: false,
     canvasChatOpen: false,
     canvasAsks: false,
+    canvasAnswered: undefined,
     canvasRefs: [],
   }));
   const notify = (notice: string) => store.setState({ notice });

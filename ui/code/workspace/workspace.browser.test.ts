@@ -95,14 +95,23 @@ test('the keyboard goes to a page that the user brought up, unless they write el
   expect(taken(message, () => raise(bridge.browser.onClosed, { id: byAgent.id }))).toBe(false);
   expect(taken(inPage, panels.closeActiveTab, message)).toBe(false);
 
-  // The page that somebody writes in stays in front.
-  terminal();
-  const written = front();
-  inPage?.focus();
-  inPage?.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
-  raise(bridge.browser.onAgentTab, { ...byAgent, id: newTabId() });
-  expect(front()).toBe(written);
   place.remove();
+});
+
+test.each(['keydown', 'host:typed'])('the page that somebody writes in stays in front, told by %s', async (told) => {
+  stubHost({ rows });
+  const { store, panels } = await startWorkspace({ folder: '/shop', session: 'a' });
+  const front = () => store.getState().panels.get('/shop')?.active;
+  panels.openTab({ kind: 'terminal' });
+  const written = front();
+  const page = document.body.appendChild(document.createElement('div'));
+  page.className = 'side-panel-page';
+  const field = page.appendChild(document.createElement('input'));
+  field.focus();
+  field.dispatchEvent(new Event(told, { bubbles: true }));
+  raise(bridge.browser.onAgentTab, { folder: '/shop', id: newTabId(), url: 'http://localhost/', focus: true });
+  expect(front()).toBe(written);
+  page.remove();
 });
 
 test('a side question that failed is asked again in its place, and all of them go with their tab', async () => {

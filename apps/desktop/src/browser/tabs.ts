@@ -220,6 +220,7 @@ export function createBrowser(options: BrowserOptions) {
       else if (name === 'forward') view.forward();
       else if (name === 'reload') view.reload();
       else if (name === 'stop') view.stop();
+      else if (name === 'focus') view.focus();
       else if (name !== 'external') throw new Error('Unknown action');
       else if (/^https?:\/\//.test(view.url)) await openBrowser(view.url);
     },

@@ -113,7 +113,7 @@ export interface Requests {
 
   'browser:open': (id: string, url: string, folder: string) => { id: string; url: string };
   'browser:go': (id: string, url: string) => void;
-  'browser:action': (id: string, action: 'back' | 'forward' | 'reload' | 'stop' | 'external') => void;
+  'browser:action': (id: string, action: 'back' | 'forward' | 'reload' | 'stop' | 'focus' | 'external') => void;
   'browser:bounds': (id: string, rect: Area | null) => void;
   'browser:close': (id: string) => void;
   /** Closes it too, but asks the user where its page wants that; false when they stay. */

@@ -246,3 +246,14 @@ test('a click into another field keeps the place for what is inserted', async ()
   handle.insertText('Zone A in Image 1');
   expect(value.text).toBe('one Zone A in Image 1 two');
 });
+
+test('whoever comes back by the keyboard goes on where they were', async () => {
+  await show(written('half message'));
+  for (let key = 0; key < 'message'.length; key += 1) await userEvent.keyboard('{ArrowLeft}');
+  const elsewhere = document.body.appendChild(document.createElement('p'));
+  elsewhere.textContent = 'Other words';
+  await userEvent.click(elsewhere);
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}a ');
+  expect(value.text).toBe('half a message');
+  elsewhere.remove();
+});

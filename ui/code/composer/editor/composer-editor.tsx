@@ -17,6 +17,7 @@ import {
   COPY_COMMAND,
   CUT_COMMAND,
   CUT_TAG,
+  FOCUS_COMMAND,
   KEY_DOWN_COMMAND,
   type LexicalEditor,
   mergeRegister,
@@ -280,6 +281,17 @@ function listen(editor: LexicalEditor, owner: () => Callbacks) {
         const settled = $getSelection();
         if ($isRangeSelection(settled)) lastEditorSelection.set(editor, settled.clone());
         owner().onQuery(detectTrigger());
+        return false;
+      },
+      COMMAND_PRIORITY_HIGH,
+    ),
+    editor.registerCommand(
+      FOCUS_COMMAND,
+      () => {
+        // Whoever comes by the keyboard would stand before the first word.
+        if (editor.getRootElement()?.matches(':active')) return false;
+        restoreSelection(editor);
+        $setSelection($getSelection()?.clone() ?? null);
         return false;
       },
       COMMAND_PRIORITY_HIGH,

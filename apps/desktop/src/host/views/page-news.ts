@@ -25,6 +25,8 @@ export interface PageReporter {
   choose(value: string | number): void;
   /** Opens the suggestions of the field with the keyboard; false when it has none. */
   suggest(): boolean;
+  /** Whether the user's keys are for the tab. */
+  focused(on: boolean): void;
   /** The user has pressed here, in pixels of the tab. */
   pressed(x: number, y: number): void;
   /** Completes when the page's frames have told of the last key. */
@@ -37,10 +39,18 @@ export function pageReporter(report: (news: ReportedNews) => void): PageReporter
   let lastPress = { x: 0, y: 0 };
   let asking: Place | undefined;
   let suggesting: Place | undefined;
+  let caret: Place | undefined;
+  let hasKeyboard = false;
   const call = (place: Place | undefined, name: keyof PageWatcher, value = '') =>
     void place?.frame
-      .send('Runtime.evaluate', { contextId: place.contextId, expression: `${name}(${value})`, userGesture: true })
+      .send('Runtime.evaluate', {
+        contextId: place.contextId,
+        expression: `${name}(${value})`,
+        // A page that gets the keyboard by itself may do no more for it.
+        userGesture: name !== 'showCaret',
+      })
       .catch(() => undefined);
+  const showCaret = () => call(caret, 'showCaret', String(hasKeyboard));
 
   function take(
     frame: Session,
@@ -60,6 +70,10 @@ export function pageReporter(report: (news: ReportedNews) => void): PageReporter
     } else if (news.kind === 'menu') {
       report({ ...news, menu: { ...news.menu, x: news.menu.x + x, y: news.menu.y + y } });
     } else if (news.kind === 'caret') {
+      if (caret?.frame !== frame || caret.contextId !== contextId) {
+        caret = { frame, contextId };
+        showCaret();
+      }
       report({ ...news, x: news.x + x, y: news.y + y });
     } else {
       report(news);
@@ -96,6 +110,10 @@ export function pageReporter(report: (news: ReportedNews) => void): PageReporter
     suggest() {
       call(suggesting, 'suggest');
       return suggesting !== undefined;
+    },
+    focused(on) {
+      hasKeyboard = on;
+      showCaret();
     },
     pressed(x, y) {
       lastPress = { x, y };

@@ -229,7 +229,11 @@ export interface PageWatcher {
   choose(value: string | number): void;
   /** Opens the list of the field that suggests. */
   suggest(): void;
+  /** A caret promises that words go there. */
+  showCaret(shown: boolean): void;
 }
+const noCaret = new CSSStyleSheet();
+noCaret.replaceSync('* { caret-color: transparent !important; }');
 const watcher: PageWatcher = {
   choose(value) {
     if (opened) setControl(opened.element, opened.suggested?.[Number(value)] ?? value);
@@ -239,6 +243,10 @@ const watcher: PageWatcher = {
     if (!suggesting?.isConnected) return tell({ kind: 'suggesting', on: false });
     const described = describeSuggestions(suggesting);
     if (described) open(described);
+  },
+  showCaret(shown) {
+    const others = document.adoptedStyleSheets.filter((sheet) => sheet !== noCaret);
+    document.adoptedStyleSheets = shown ? others : [...others, noCaret];
   },
 };
 Object.assign(globalThis, watcher);

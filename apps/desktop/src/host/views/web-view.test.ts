@@ -17,7 +17,8 @@ const INTERFACE = `<!doctype html><style>body { margin: 0 }</style><button id="b
   <div data-view="tab" style="position: absolute; left: 100px; top: 50px; width: 500px; height: 400px"></div>
   <div data-view="other" style="position: absolute; left: 650px; top: 50px; width: 300px; height: 200px"></div>
   <button id="after">After</button><input id="field">
-  <script>window.keys = []; addEventListener('keydown', (event) => keys.push(event.key), true);</script>`;
+  <script>window.keys = []; addEventListener('keydown', (event) => keys.push(event.key), true);
+    addEventListener('host:typed', () => (window.isWritten = true));</script>`;
 const SITE = `<!doctype html><title>Site</title>
   <style>body { margin: 0 } body > * { position: absolute; left: 20px; font: 16px sans-serif }</style>
   <input id="name" style="top: 20px" value="old" list="names">
@@ -106,6 +107,9 @@ test('keys go to the page alone but for F6, and Tab leads out behind its last fi
   await page.keyboard.press('Control+a');
   await page.keyboard.type('Ünder');
   await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('Ünder');
+  expect(await page.evaluate('isWritten')).toBe(true);
+  const caret = () => inSite('getComputedStyle(document.querySelector("#name")).caretColor');
+  expect(await caret()).toBe('rgb(0, 0, 0)');
   await page.keyboard.press('F6');
   for (let tab = 0; tab < 5; tab++) {
     await page.keyboard.press('Tab');
@@ -113,6 +117,7 @@ test('keys go to the page alone but for F6, and Tab leads out behind its last fi
   }
   await expect.poll(() => page.evaluate('document.activeElement.id')).toBe('after');
   expect(await page.evaluate('keys')).toEqual(['F6']);
+  await expect.poll(caret).toBe('rgba(0, 0, 0, 0)');
 });
 
 test('composed text, and what the clipboards hold, pass between page and user', async () => {

@@ -138,6 +138,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
         stopWatching: freeWhenHung(session, () => widgets.asking),
       };
       listen(opened);
+      opened.reporter.focused(focused);
       const chooseFiles = async (choice: FileChoice) =>
         presses.mayAskForFiles() ? await around.chooseFiles(choice) : [];
       const serve = async (frame: Session) => {
@@ -537,8 +538,10 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     take(input) {
       const to = running;
       if (input.kind === 'shown') to?.pictures.shown();
-      else if (input.kind === 'focused') focused = input.focused;
-      else if (to) {
+      else if (input.kind === 'focused') {
+        focused = input.focused;
+        to?.reporter.focused(focused);
+      } else if (to) {
         const copies = around.clipboard.passedOn;
         ready.then(() => takeNow(to, input, copies)).catch(console.error);
       }

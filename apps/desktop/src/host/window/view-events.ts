@@ -98,7 +98,9 @@ export function keepKeys(viewOf: ViewOf, report: Report, hasPasted: () => boolea
     // As in every browser, this one leads out of the page.
     if (!place || event.key === 'F6') return;
     event.stopImmediatePropagation();
-    const { field, controls } = place;
+    const { element, field, controls } = place;
+    // It may want to know that somebody writes there, as everywhere else.
+    if (action === 'down') element.dispatchEvent(new Event('host:typed', { bubbles: true }));
     if (event.composedPath()[0] !== field) {
       // An open list takes its keys itself, so this one has just closed.
       controls.replaceChildren();
