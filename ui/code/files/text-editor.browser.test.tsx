@@ -199,6 +199,17 @@ test('“Keep mine” takes back only the lines that both sides changed', async 
   await expect.element(editor).toHaveTextContent('Abmy cdef');
 });
 
+test('“Load new text” takes back only the words that both sides changed', async () => {
+  await openFile('one\ntwo\n');
+  othersWrite('ONE\ntwo\n');
+  await userEvent.keyboard('my ');
+  await expect.element(page.getByRole('button', { name: 'Load new text' })).toBeVisible();
+  await userEvent.keyboard('{Control>}{End}{/Control}{Enter}A new paragraph.');
+  await userEvent.click(page.getByRole('button', { name: 'Load new text' }));
+  await expect.poll(() => disk.text).toBe('ONE\ntwo\n\nA new paragraph.');
+  await expect.element(editor).toHaveTextContent('ONEtwoA new paragraph.');
+});
+
 test('whoever takes back their words gets those of the others', async () => {
   await openFile('one\n');
   othersWrite('theirs\n');
