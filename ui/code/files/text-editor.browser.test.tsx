@@ -67,6 +67,24 @@ test('Enter and Tab leave the words as they are typed, until a suggestion is cho
   await expect.poll(() => disk.text).toMatch(/^import re\n +pri\n *pri[a-z]+ *$/);
 });
 
+test('whoever comes by Tab passes through, and indents only once they work in the text', async () => {
+  const button = document.createElement('button');
+  document.body.prepend(button);
+  await openFile('one\n');
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  await expect.element(editor).toHaveFocus();
+  button.focus();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(editor).toHaveFocus();
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  expect(document.activeElement).toBe(button);
+  await userEvent.keyboard('{Tab}{Tab}');
+  await expect.element(editor).not.toHaveFocus();
+  button.focus();
+  await userEvent.keyboard('{Tab}{ArrowRight}{Tab}');
+  await expect.poll(() => disk.text).toMatch(/^ +one\n$/);
+});
+
 test('undo outlasts a look elsewhere, and leaves alone what others wrote meanwhile', async () => {
   const { open, lookElsewhere } = await openFile('one\ntwo\n');
   await userEvent.keyboard('my ');

@@ -17,6 +17,7 @@ import { unhurriedLanguage } from './large-code';
 import { leaveEditor, returnToEditor, showPlace } from './left-editors';
 import { fromDisk, othersWords } from './own-undo';
 import { PageKeyboard } from './page-keyboard';
+import { tabThrough } from './tab-through';
 import { openText, type TextSync, type TextSyncState } from './text-sync';
 import './text-editor.css';
 
@@ -146,6 +147,7 @@ function createEditor(
     // Before the standard keys, one of which would take it.
     keymap.of([{ key: 'Mod-s', run: () => (void sync.save(), true), stopPropagation: true, preventDefault: true }]),
     quotesInTexts,
+    tabThrough,
     basicSetup,
     // Enter ends the line and Tab indents it; they take a suggestion only once it was chosen.
     // Else `import re` would become `import repr`.
