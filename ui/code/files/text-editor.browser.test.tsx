@@ -198,15 +198,24 @@ test('a search without results says so, also when they come or go by typing', as
   await expect.element(page.getByText('No results')).not.toBeInTheDocument();
 });
 
-test.each(['"""Adds."""', "r'''Adds.\n'''", 'f("a", \'b\')', 'f("\'", \'"\')', '""""One" of "two"."""'])(
-  'quotes are as many as were typed: %s',
-  async (typed) => {
-    await openFile('');
-    await expect.element(editor).toHaveAttribute('data-language', 'python');
-    await userEvent.keyboard(typed.replaceAll('\n', '{Enter}'));
-    await expect.poll(() => disk.text).toBe(typed);
-  },
-);
+test.each([
+  ['menu.py', '"""Adds."""'],
+  ['menu.py', "r'''Adds.\n'''"],
+  ['menu.py', 'f("a", \'b\')'],
+  ['menu.py', 'f("\'", \'"\')'],
+  ['menu.py', '""""One" of "two"."""'],
+  ['page.html', '<p class="a">Write <br> to us.</p>'],
+  ['page.xml', '<p>Write <b/> to us.</p>'],
+  ['page.tsx', '(<p>Write <><b /></> to us.</p>)'],
+  ['page.vue', '<p>Write to us.</p>'],
+  ['page.md', '<p>Write to us.</p>'],
+  ['page.liquid', '{% if a %}<p>{{ a }}</p>{% endif %}'],
+])('quotes and tags are as many as were typed: %s, %s', async (name, typed) => {
+  await openFile('', name);
+  await expect.element(page.getByRole('textbox', { name })).toHaveAttribute('data-language');
+  await userEvent.keyboard(typed.replaceAll('{', '{{').replaceAll('\n', '{Enter}'));
+  await expect.poll(() => disk.text).toBe(typed);
+});
 
 test('“Keep mine” takes back only the lines that both sides changed', async () => {
   await openFile('a\nb\nc\nd\ne\n');

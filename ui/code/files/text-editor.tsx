@@ -147,6 +147,7 @@ function createEditor(
     // Before the standard keys, one of which would take it.
     keymap.of([{ key: 'Mod-s', run: () => (void sync.save(), true), stopPropagation: true, preventDefault: true }]),
     quotesInTexts,
+    tagsAsTyped,
     tabThrough,
     basicSetup,
     // Enter ends the line and Tab indents it; they take a suggestion only once it was chosen.
@@ -197,6 +198,13 @@ const quotesInTexts = EditorView.inputHandler.of((view, from, to, text, insert) 
   if (from !== to || !/^["'`]$/.test(text) || state.sliceDoc(from, from + 1) === text) return false;
   const around = syntaxTree(state).resolveInner(from, -1);
   if (!/String|AttributeValue/.test(around.name) || around.from === from || around.to === from) return false;
+  view.dispatch(insert());
+  return true;
+});
+
+/** Languages add the end of a tag by themselves. Whoever types it as well would have it twice: `<p>One.</p></p>`. */
+const tagsAsTyped = EditorView.inputHandler.of((view, _from, _to, text, insert) => {
+  if (!/^[>/%]$/.test(text)) return false;
   view.dispatch(insert());
   return true;
 });
