@@ -19,6 +19,7 @@ import { fromDisk, othersWords } from './own-undo';
 import { PageKeyboard } from './page-keyboard';
 import { tabThrough } from './tab-through';
 import { openText, type TextSync, type TextSyncState } from './text-sync';
+import { isProse } from './viewer-kinds';
 import './text-editor.css';
 
 interface SelectedLines {
@@ -47,13 +48,10 @@ interface TextFileEditorProps {
   onUnsaved: (name: string) => void;
 }
 
-/** Texts whose lines are paragraphs. In programs and tables they stand below each other for a reason. */
-const PROSE =
-  /\.(?:txt|text|md|markdown|mdx|rst|adoc|tex|html?|xhtml)$|^(?:readme|licen[cs]e|copying|changelog|notes|todo)$/i;
 /** In a line. With more it would hold up every key once it is wrapped: a page without line ends. */
 const MOST_TAGS = 300;
 const isWrapped = (name: string, text: string) =>
-  PROSE.test(name) && text.split('\n').every((line) => line.split('<').length <= MOST_TAGS);
+  isProse(name) && text.split('\n').every((line) => line.split('<').length <= MOST_TAGS);
 
 /** Edits a text file in its place. It saves itself, and takes in what others write meanwhile. */
 export function TextFileEditor(props: TextFileEditorProps) {

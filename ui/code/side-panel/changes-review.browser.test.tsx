@@ -79,6 +79,8 @@ test('the latest changes are compared anew with each look, since the user may ha
     host.answers['session.diff'] = [diffOf(text)];
     await show(true);
     await expect.element(page.getByText(text, { exact: true })).toBeVisible();
+    // It is prose, however short its lines are.
+    await expect.element(page.getByRole('list')).toHaveAttribute('data-wrapped');
     await show(false);
   }
   await settled(() => root.unmount());

@@ -198,7 +198,7 @@ function ChangedFile({ change, isUnfolded, toggle }: ChangedFileProps) {
         <Icon name={isUnfolded ? 'chevron-down' : 'chevron-right'} size={14} />
         {content}
       </button>
-      {isUnfolded && <Patch patch={patch} />}
+      {isUnfolded && <Patch file={file} patch={patch} />}
     </section>
   );
 }
@@ -206,7 +206,7 @@ function ChangedFile({ change, isUnfolded, toggle }: ChangedFileProps) {
 /** Lines that are drawn at a time; a generated file may have a hundred thousand. */
 const STEP = 600;
 
-const Patch = memo(function Patch({ patch }: { patch: string }) {
+const Patch = memo(function Patch({ file, patch }: { file: string; patch: string }) {
   const [limit, setLimit] = useState(STEP);
   // One more than is drawn tells whether there are more.
   const lines = useMemo(() => parseUnifiedDiff(patch, limit + 1), [patch, limit]);
@@ -223,7 +223,7 @@ const Patch = memo(function Patch({ patch }: { patch: string }) {
   }, [hasMore, limit]);
   return (
     <>
-      <DiffLines lines={hasMore ? lines.slice(0, limit) : lines} numbered />
+      <DiffLines file={file} lines={hasMore ? lines.slice(0, limit) : lines} numbered />
       {hasMore && <div ref={end} className="changed-more" />}
     </>
   );
