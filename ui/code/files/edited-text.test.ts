@@ -1,6 +1,6 @@
 import { ChangeSet, EditorState, Text } from '@codemirror/state';
 import { expect, test } from 'vitest';
-import { applyEdits, changeSetBetween, editorText, meet, takeIn } from './edited-text';
+import { applyEdits, changeSetBetween, changesApart, editorText, meet, takeIn } from './edited-text';
 import { textChanges } from './text-changes';
 
 const change = (from: number, to: number, insert = '') => ({ from, to, insert });
@@ -110,4 +110,22 @@ test.each([
   const before = 'one\ntwo words of it\nthree';
   const [one, other] = [changeSetBetween(before, mine), changeSetBetween(before, theirs)];
   expect([meet(before, one, other), meet(before, other, one)]).toEqual([expected, expected]);
+});
+
+test.each<[string, string, string, string, string]>([
+  ['words elsewhere', 'one two\nthree\n', 'ONE two\nthree\n', 'one! two\nthree and\n', 'ONE two\nthree and\n'],
+  ['a new last line', 'one\n', 'ONE\n', 'one!\n\nnew', 'ONE\n\nnew'],
+  ['a last line beside another one', 'one\n', 'one\ntheirs', 'one\nnew\n', 'one\ntheirs\nnew\n'],
+  [
+    'lines below the same words',
+    'one\ntwo three\nlast',
+    'one\ntwo 3\nlast',
+    'one\ntwo four.\nnew\nlast',
+    'one\ntwo 3\nnew\nlast',
+  ],
+  ['a line above the same words', 'one\ntwo\n', 'one\nTwo\n', 'one\nnew\ntwo\n', 'one\nnew\nTwo\n'],
+  ['one line anew as several', '<p>one</p>\n', '<p>ONE</p>\n', '<p>\n  two\n</p>\n', '<p>ONE</p>\n'],
+])('a text whose words stay takes in what the other side has changed: %s', (_, before, kept, other, expected) => {
+  const changes = changesApart(before, kept, other);
+  expect(changes.apply(Text.of(kept.split('\n'))).toString()).toBe(expected);
 });

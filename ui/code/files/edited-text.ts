@@ -80,13 +80,53 @@ export function takeIn({ doc, selection }: EditorState, changes: ChangeSet): Tra
   return now.eq(selection.map(changes)) ? { changes } : { changes, selection: now };
 }
 
-/** The same, but for the words that `own` changes too. */
-export function changesApart(before: string, after: string, own: ChangeSet): ChangeSet {
-  const changes = textChanges(before, after);
-  return toChangeSet(
-    before,
-    changes.filter((change) => !meet(before, own, toChangeSet(before, [change]))),
-  );
+/**
+ * What `other` changed, for the text `kept`, in which words that both have changed stay as they are. Lines that
+ * were only added come in wherever they stand.
+ */
+export function changesApart(before: string, kept: string, other: string): ChangeSet {
+  // Where nothing was changed, it isn't known what both began with.
+  if (kept === before) return ChangeSet.empty(kept.length);
+  const own = changeSetBetween(before, kept);
+  const changes = textChanges(before, other).flatMap((change): TextChange[] => {
+    const [words, lines] = addedLines(before, change);
+    const isApart = words && !meet(before, own, toChangeSet(before, [words]));
+    return [
+      ...(isApart ? [{ ...words, from: own.mapPos(words.from), to: own.mapPos(words.to) }] : []),
+      ...(lines ? [linesAt(kept, own.mapPos(lines.from, lines.isBelow ? 1 : -1), lines.text)] : []),
+    ];
+  });
+  return toChangeSet(kept, changes);
+}
+
+interface AddedLines {
+  from: number;
+  text: string;
+  /** They follow the line in which they begin. */
+  isBelow: boolean;
+}
+
+/** A change of words, and the lines that were added with it. */
+function addedLines(text: string, change: TextChange): [words?: TextChange, lines?: AddedLines] {
+  const { from, to, insert } = change;
+  const isAtStart = from === 0 || text[from - 1] === '\n';
+  const isAtEnd = to === text.length || text[to] === '\n';
+  if (from === to && isAtStart && (isAtEnd || insert.endsWith('\n'))) {
+    return [undefined, { from, text: insert, isBelow: isAtEnd }];
+  }
+  const end = insert.indexOf('\n');
+  // Otherwise a line was written anew as several, which belong together.
+  const isWrittenOn = isAtEnd && !isAtStart && end >= 0 && !text.slice(from, to).includes('\n');
+  if (!isWrittenOn) return [change];
+  const words = end > 0 || from < to ? { from, to, insert: insert.slice(0, end) } : undefined;
+  return [words, { from: to, text: insert.slice(end), isBelow: true }];
+}
+
+/** Whole lines stay whole where others stand around them now. */
+function linesAt(text: string, at: number, lines: string): TextChange {
+  const start = at > 0 && text[at - 1] !== '\n' && !lines.startsWith('\n') ? '\n' : '';
+  const end = at < text.length && text[at] !== '\n' && !lines.endsWith('\n') ? '\n' : '';
+  return { from: at, to: at, insert: start + lines + end };
 }
 
 function toChangeSet(text: string, changes: readonly TextChange[]): ChangeSet {

@@ -67,6 +67,24 @@ test('Enter and Tab leave the words as they are typed, until a suggestion is cho
   await expect.poll(() => disk.text).toMatch(/^import re\n +pri\n *pri[a-z]+ *$/);
 });
 
+test('whoever comes by Tab passes through, and indents only once they work in the text', async () => {
+  const button = document.createElement('button');
+  document.body.prepend(button);
+  await openFile('one\n');
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  await expect.element(editor).toHaveFocus();
+  button.focus();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(editor).toHaveFocus();
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  expect(document.activeElement).toBe(button);
+  await userEvent.keyboard('{Tab}{Tab}');
+  await expect.element(editor).not.toHaveFocus();
+  button.focus();
+  await userEvent.keyboard('{Tab}{ArrowRight}{Tab}');
+  await expect.poll(() => disk.text).toMatch(/^ +one\n$/);
+});
+
 test('undo outlasts a look elsewhere, and leaves alone what others wrote meanwhile', async () => {
   const { open, lookElsewhere } = await openFile('one\ntwo\n');
   await userEvent.keyboard('my ');
@@ -180,15 +198,24 @@ test('a search without results says so, also when they come or go by typing', as
   await expect.element(page.getByText('No results')).not.toBeInTheDocument();
 });
 
-test.each(['"""Adds."""', "r'''Adds.\n'''", 'f("a", \'b\')', 'f("\'", \'"\')', '""""One" of "two"."""'])(
-  'quotes are as many as were typed: %s',
-  async (typed) => {
-    await openFile('');
-    await expect.element(editor).toHaveAttribute('data-language', 'python');
-    await userEvent.keyboard(typed.replaceAll('\n', '{Enter}'));
-    await expect.poll(() => disk.text).toBe(typed);
-  },
-);
+test.each([
+  ['menu.py', '"""Adds."""'],
+  ['menu.py', "r'''Adds.\n'''"],
+  ['menu.py', 'f("a", \'b\')'],
+  ['menu.py', 'f("\'", \'"\')'],
+  ['menu.py', '""""One" of "two"."""'],
+  ['page.html', '<p class="a">Write <br> to us.</p>'],
+  ['page.xml', '<p>Write <b/> to us.</p>'],
+  ['page.tsx', '(<p>Write <><b /></> to us.</p>)'],
+  ['page.vue', '<p>Write to us.</p>'],
+  ['page.md', '<p>Write to us.</p>'],
+  ['page.liquid', '{% if a %}<p>{{ a }}</p>{% endif %}'],
+])('quotes and tags are as many as were typed: %s, %s', async (name, typed) => {
+  await openFile('', name);
+  await expect.element(page.getByRole('textbox', { name })).toHaveAttribute('data-language');
+  await userEvent.keyboard(typed.replaceAll('{', '{{').replaceAll('\n', '{Enter}'));
+  await expect.poll(() => disk.text).toBe(typed);
+});
 
 test('“Keep mine” takes back only the lines that both sides changed', async () => {
   await openFile('a\nb\nc\nd\ne\n');
@@ -197,6 +224,17 @@ test('“Keep mine” takes back only the lines that both sides changed', async 
   await userEvent.click(page.getByRole('button', { name: 'Keep mine' }));
   await expect.poll(() => disk.text).toBe('A\nb\nmy c\nd\ne\nf\n');
   await expect.element(editor).toHaveTextContent('Abmy cdef');
+});
+
+test('“Load new text” takes back only the words that both sides changed', async () => {
+  await openFile('one\ntwo\n');
+  othersWrite('ONE\ntwo\n');
+  await userEvent.keyboard('my ');
+  await expect.element(page.getByRole('button', { name: 'Load new text' })).toBeVisible();
+  await userEvent.keyboard('{Control>}{End}{/Control}{Enter}A new paragraph.');
+  await userEvent.click(page.getByRole('button', { name: 'Load new text' }));
+  await expect.poll(() => disk.text).toBe('ONE\ntwo\n\nA new paragraph.');
+  await expect.element(editor).toHaveTextContent('ONEtwoA new paragraph.');
 });
 
 test('whoever takes back their words gets those of the others', async () => {

@@ -17,7 +17,9 @@ import { unhurriedLanguage } from './large-code';
 import { leaveEditor, returnToEditor, showPlace } from './left-editors';
 import { fromDisk, othersWords } from './own-undo';
 import { PageKeyboard } from './page-keyboard';
+import { tabThrough } from './tab-through';
 import { openText, type TextSync, type TextSyncState } from './text-sync';
+import { isProse } from './viewer-kinds';
 import './text-editor.css';
 
 interface SelectedLines {
@@ -46,13 +48,10 @@ interface TextFileEditorProps {
   onUnsaved: (name: string) => void;
 }
 
-/** Texts whose lines are paragraphs. In programs and tables they stand below each other for a reason. */
-const PROSE =
-  /\.(?:txt|text|md|markdown|mdx|rst|adoc|tex|html?|xhtml)$|^(?:readme|licen[cs]e|copying|changelog|notes|todo)$/i;
 /** In a line. With more it would hold up every key once it is wrapped: a page without line ends. */
 const MOST_TAGS = 300;
 const isWrapped = (name: string, text: string) =>
-  PROSE.test(name) && text.split('\n').every((line) => line.split('<').length <= MOST_TAGS);
+  isProse(name) && text.split('\n').every((line) => line.split('<').length <= MOST_TAGS);
 
 /** Edits a text file in its place. It saves itself, and takes in what others write meanwhile. */
 export function TextFileEditor(props: TextFileEditorProps) {
@@ -146,6 +145,8 @@ function createEditor(
     // Before the standard keys, one of which would take it.
     keymap.of([{ key: 'Mod-s', run: () => (void sync.save(), true), stopPropagation: true, preventDefault: true }]),
     quotesInTexts,
+    tagsAsTyped,
+    tabThrough,
     basicSetup,
     // Enter ends the line and Tab indents it; they take a suggestion only once it was chosen.
     // Else `import re` would become `import repr`.
@@ -195,6 +196,13 @@ const quotesInTexts = EditorView.inputHandler.of((view, from, to, text, insert) 
   if (from !== to || !/^["'`]$/.test(text) || state.sliceDoc(from, from + 1) === text) return false;
   const around = syntaxTree(state).resolveInner(from, -1);
   if (!/String|AttributeValue/.test(around.name) || around.from === from || around.to === from) return false;
+  view.dispatch(insert());
+  return true;
+});
+
+/** Languages add the end of a tag by themselves. Whoever types it as well would have it twice: `<p>One.</p></p>`. */
+const tagsAsTyped = EditorView.inputHandler.of((view, _from, _to, text, insert) => {
+  if (!/^[>/%]$/.test(text)) return false;
   view.dispatch(insert());
   return true;
 });

@@ -31,6 +31,8 @@ interface DiskText {
   modified: number;
 }
 
+const withChanges = (text: string, changes: ChangeSet) => changes.apply(Text.of(text.split('\n'))).toString();
+
 const PAUSE_MS = 500;
 /** Whoever types on and on has no pause, and others read the file meanwhile. */
 const LONGEST_WAIT_MS = 1500;
@@ -294,13 +296,9 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
         const theirs = question?.theirs;
         if (!theirs) return;
         if (theirs.text !== undefined) {
-          const [before, text] = [editorText(disk.text), editorText(mine())];
-          const own = unsaved();
-          const others = own
-            ? changesApart(before, editorText(theirs.text), own).map(own, true)
-            : ChangeSet.empty(text.length);
-          const merged = others.apply(Text.of(text.split('\n'))).toString();
-          edits = changeSetBetween(editorText(theirs.text), merged);
+          const [text, disks] = [editorText(mine()), editorText(theirs.text)];
+          const others = changesApart(editorText(disk.text), text, disks);
+          edits = changeSetBetween(disks, withChanges(text, others));
           disk = { text: theirs.text, modified: theirs.modified };
           if (!others.empty) change(others, { canUndo: false });
         }
@@ -311,11 +309,13 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
       inTurn(async () => {
         const theirs = question?.theirs;
         if (theirs?.text === undefined) return;
-        const changes = changeSetBetween(editorText(mine()), editorText(theirs.text));
+        const [text, disks] = [editorText(mine()), editorText(theirs.text)];
+        const own = changesApart(editorText(disk.text), disks, text);
         disk = { text: theirs.text, modified: theirs.modified };
-        edits = undefined;
-        change(changes, { canUndo: true });
+        edits = own.empty ? undefined : own;
+        change(changeSetBetween(text, withChanges(disks, own)), { canUndo: true });
         settle();
+        if (edits) saveSoon();
       }),
     saveAgain: () =>
       inTurn(async () => {

@@ -1,5 +1,5 @@
 import type { FileInfo } from '@varnok/desktop/shared/desktop-records';
-import { extensionOf } from '@varnok/shell/files/file-paths';
+import { baseName, extensionOf } from '@varnok/shell/files/file-paths';
 
 export type FileViewerKind =
   'pdf' | 'image' | 'video' | 'audio' | 'sheet' | 'word' | 'zip' | 'markdown' | 'text' | 'other';
@@ -62,3 +62,8 @@ export function hexLines(head: readonly number[]): { offset: string; bytes: stri
       .join(' '),
   }));
 }
+
+/** Texts whose lines are paragraphs. In programs and tables they stand below each other for a reason. */
+const PROSE =
+  /\.(?:txt|text|md|markdown|mdx|rst|adoc|tex|html?|xhtml)$|^(?:readme|licen[cs]e|copying|changelog|notes|todo)$/i;
+export const isProse = (path: string) => PROSE.test(baseName(path));

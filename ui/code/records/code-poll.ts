@@ -71,7 +71,8 @@ export function useCodePoll(
     };
   }, [key, method, folder, session, from, to, child, refresh, revision, enabled]);
 
-  return answer?.key === key ? answer : known.get(key);
+  // Another component may have asked the same since.
+  return known.get(key) ?? (answer?.key === key ? answer : undefined);
 }
 
 /** Unchanged answers stay the same objects; a failure keeps the last good one. */

@@ -72,15 +72,20 @@ function readFileMatches(value: unknown): FileMatch[] {
     .flatMap(({ path, uri }) => (typeof path === 'string' && typeof uri === 'string' ? [{ path, uri }] : []));
 }
 
-/** What changed from one message on; a new revision text asks again while the last answer stays. */
+/**
+ * What changed from one message on; a new revision text asks again while the last answer stays, and so does becoming
+ * active.
+ */
 export function useSessionDiff(
   directory: string | undefined,
   session: string | undefined,
   from: string | undefined,
   to?: string,
   revision = '',
+  active = true,
 ): { value: DiffFile[]; error?: string } | undefined {
-  const answer = useCodePoll('session.diff', directory, session, { from, to, revision, enabled: from !== undefined });
+  const enabled = active && from !== undefined;
+  const answer = useCodePoll('session.diff', directory, session, { from, to, revision, enabled });
   return useMemo(
     () => (answer && from !== undefined ? { value: readDiffList(answer.value), error: answer.error } : undefined),
     [answer, from],

@@ -58,3 +58,30 @@ test('a review goes on to the next turn or offers no undo, which would take back
   await expect.element(undo).toBeEnabled();
   await settled(() => root.unmount());
 });
+
+test('the latest changes are compared anew with each look, since the user may have written on among them', async () => {
+  const host = stubHost();
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  const diffOf = (text: string) => ({ file: 'a.md', patch: `@@ -1 +1 @@\n-a\n+${text}\n`, additions: 1, deletions: 1 });
+  const changes = {
+    session: 'b',
+    first: 'msg_1',
+    latest: 'msg_1',
+    hasTurn: () => true,
+    revision: '',
+    result: { value: [diffOf('the')] },
+    undo: () => undefined,
+    redo: undefined,
+  };
+  const show = (active: boolean) =>
+    settled(() => root.render(<ChangesReview id="tab_3" folder="/book" changes={changes} active={active} />));
+  for (const text of ['the easy', 'the easy way']) {
+    host.answers['session.diff'] = [diffOf(text)];
+    await show(true);
+    await expect.element(page.getByText(text, { exact: true })).toBeVisible();
+    // It is prose, however short its lines are.
+    await expect.element(page.getByRole('list')).toHaveAttribute('data-wrapped');
+    await show(false);
+  }
+  await settled(() => root.unmount());
+});

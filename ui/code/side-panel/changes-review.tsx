@@ -67,17 +67,18 @@ export function ChangesReview({ id, folder, changes, turn, since, file, active }
   const setMode = (next: ReviewView['mode']) => setView({ ...view, mode: next });
   const reviewed = turn !== undefined && since === latest && hasTurn(turn) ? turn : latest;
   const isShared = mode === 'turn' && reviewed === latest;
-  // Out of sight it doesn't ask after every step: comparing a whole session is much work.
-  const seen = useRef(revision);
-  if (active) seen.current = revision;
+  // Shared changes are as old as the agent's last step, and the user may have written on among them since.
+  const isWanted = !isShared || (result !== undefined && result.value.length > 0);
   const own = useSessionDiff(
     folder,
-    isShared ? undefined : session,
+    session,
     mode === 'turn' ? reviewed : first,
     mode === 'turn' ? undefined : latest,
-    seen.current,
+    isShared ? '' : revision,
+    // Out of sight it doesn't ask after every step: comparing a whole session is much work.
+    active && isWanted,
   );
-  const shown = isShared ? result : own;
+  const shown = own ?? (isShared ? result : undefined);
   const files = shown?.value;
   const unfolded = chosen ?? (files?.[0] ? [files[0].file] : []);
   const toggle = (name: string) => {
@@ -197,7 +198,7 @@ function ChangedFile({ change, isUnfolded, toggle }: ChangedFileProps) {
         <Icon name={isUnfolded ? 'chevron-down' : 'chevron-right'} size={14} />
         {content}
       </button>
-      {isUnfolded && <Patch patch={patch} />}
+      {isUnfolded && <Patch file={file} patch={patch} />}
     </section>
   );
 }
@@ -205,7 +206,7 @@ function ChangedFile({ change, isUnfolded, toggle }: ChangedFileProps) {
 /** Lines that are drawn at a time; a generated file may have a hundred thousand. */
 const STEP = 600;
 
-const Patch = memo(function Patch({ patch }: { patch: string }) {
+const Patch = memo(function Patch({ file, patch }: { file: string; patch: string }) {
   const [limit, setLimit] = useState(STEP);
   // One more than is drawn tells whether there are more.
   const lines = useMemo(() => parseUnifiedDiff(patch, limit + 1), [patch, limit]);
@@ -222,7 +223,7 @@ const Patch = memo(function Patch({ patch }: { patch: string }) {
   }, [hasMore, limit]);
   return (
     <>
-      <DiffLines lines={hasMore ? lines.slice(0, limit) : lines} numbered />
+      <DiffLines file={file} lines={hasMore ? lines.slice(0, limit) : lines} numbered />
       {hasMore && <div ref={end} className="changed-more" />}
     </>
   );

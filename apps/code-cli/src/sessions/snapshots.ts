@@ -8,11 +8,11 @@ import { createSerialQueue } from '@varnok/common/serial-queue';
 import { decodeText } from '@varnok/common/text-encoding';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { messageOf } from '@varnok/desktop/shared/values';
+import { currentDiff } from '../files/current-diff';
 import { type FileContent, keepContent, LINK, readContent } from '../files/file-content';
-import { unifiedDiff } from '../files/line-diff';
 import { mergeChange } from '../files/line-merge';
 import { type FolderMode, foldersAround, modesOf } from '../files/modes';
-import { ownChange, type TextStep } from '../files/own-change';
+import type { TextStep } from '../files/own-change';
 import { isText, shownPath } from '../files/paths';
 import { linesIn } from '../files/same-lines';
 import type { FileChange, FileState, StepBack } from './session';
@@ -74,17 +74,29 @@ export async function changesAsDiffs(
         after: await keptContent(store, from),
       })),
     );
-    return [diffOf(shownPath(directory, path), steps)];
+    return [diffOf(shownPath(directory, path), steps, await contentNow(path))];
   });
   return diffs.flat().sort((a, b) => a.file.localeCompare(b.file, 'en'));
+}
+
+/** Bytes of a file that may have grown since. */
+const MOST_COMPARED = 500_000;
+
+async function contentNow(path: string): Promise<Buffer | undefined> {
+  const stats = await lstat(path).catch(() => undefined);
+  return stats?.isFile() && stats.size <= MOST_COMPARED ? readFile(path).catch(() => undefined) : undefined;
 }
 
 /** The diff of one file; null stands for no file. Contents that are no text have counts of 0. */
 export const fileDiff = (file: string, before: Buffer | null, after: Buffer | null): DiffFile =>
   diffOf(file, [{ before, after }]);
 
-/** The diff of one file that was changed in several steps, oldest first. */
-function diffOf(file: string, steps: readonly { before: Buffer | null; after: Buffer | null }[]): DiffFile {
+/** The diff of one file that was changed in several steps, oldest first, and maybe by others since. */
+function diffOf(
+  file: string,
+  steps: readonly { before: Buffer | null; after: Buffer | null }[],
+  now?: Buffer,
+): DiffFile {
   const isNew = steps[0]?.before === null;
   const status = isNew ? { status: 'added' } : steps.at(-1)?.after === null ? { status: 'deleted' } : {};
   const texts: TextStep[] = [];
@@ -95,8 +107,7 @@ function diffOf(file: string, steps: readonly { before: Buffer | null; after: Bu
     if (before === undefined || after === undefined) return { file, patch: '', additions: 0, deletions: 0, ...status };
     texts.push({ before, after });
   }
-  const { before, after } = ownChange(texts);
-  return { file, ...unifiedDiff(before, after), ...status };
+  return { file, ...currentDiff(texts, now && decodeText(now, { keepMark: true })), ...status };
 }
 
 const keptContent = (store: string, state: FileState) => (state ? readFile(join(store, state.hash)) : null);

@@ -1,5 +1,6 @@
 import { cutText } from '@varnok/shell/lib/cut-text';
 import { useMemo } from 'react';
+import { isProse } from '../../files/viewer-kinds';
 import { cutLongLines, type DiffLine, firstDiffLines } from '../../turns/diff-lines';
 import './diff-preview.css';
 
@@ -12,9 +13,9 @@ const WIDEST = 120;
 const CLASSES = { add: 'added', del: 'removed', hunk: 'hunk', context: undefined };
 
 /** Lines of a diff. The gutter carries the colour, the text a breath of it, the sign the meaning. */
-export function DiffLines({ lines, numbered }: { lines: readonly DiffLine[]; numbered?: boolean }) {
+export function DiffLines({ file, lines, numbered }: { file: string; lines: readonly DiffLine[]; numbered?: boolean }) {
   const shown = useMemo(() => cutLongLines(lines), [lines]);
-  const isWrapped = shown.some(({ kind, text }) => kind !== 'hunk' && text.length > WIDEST);
+  const isWrapped = isProse(file) || shown.some(({ kind, text }) => kind !== 'hunk' && text.length > WIDEST);
   return (
     <ol className={numbered ? 'diff code-lines' : 'diff plain code-lines'} data-wrapped={isWrapped ? '' : undefined}>
       {shown.map(({ kind, number, text }, at) => (
@@ -27,7 +28,7 @@ export function DiffLines({ lines, numbered }: { lines: readonly DiffLine[]; num
 }
 
 /** The first lines of a change, inside its step. */
-export function TraceDiff({ patch }: { patch: string }) {
+export function TraceDiff({ file, patch }: { file: string; patch: string }) {
   const lines = useMemo(() => firstDiffLines(patch, SHOWN), [patch]);
-  return <DiffLines lines={lines} />;
+  return <DiffLines file={file} lines={lines} />;
 }

@@ -169,7 +169,7 @@ function EditDiff({ edit, named }: { edit: StepEdit; named: boolean }) {
   return (
     <>
       {named && <StepFile icon={edit.deleted ? 'trash' : 'file-diff'} path={edit.path} />}
-      <TraceDiff patch={edit.patch} />
+      <TraceDiff file={edit.path} patch={edit.patch} />
     </>
   );
 }
