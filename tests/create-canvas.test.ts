@@ -377,8 +377,32 @@ test('while a picture is made one goes on in a new session, where another can be
   await bubbles().nth(1).getByRole('button').click();
   await choose('Stop');
   await page.getByText('Stopped').waitFor();
-  await page.locator('.history-past .row').nth(1).click();
+  await page.getByRole('textbox', { name: 'Session name' }).fill('Lights');
+  await page.keyboard.press('Enter');
+  const rows = page.locator('.history-past .row');
+  await expect.poll(() => rows.first().textContent()).toBe('Lights');
+  const second = page.url();
+  await rows.nth(1).click();
   await expect.poll(() => page.url()).toBe(first);
+  await expect.poll(states).toEqual(['instruction', 'running']);
+
+  // The list still has it. Whoever walks there by keyboard goes on walking.
+  await rows.first().focus();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.url()).toBe(second);
+  await expect.poll(() => rows.first().evaluate((row) => row.matches(':focus'))).toBe(true);
+  await page.evaluate(() => history.pushState(null, '', '/chat'));
+  await bubbles().first().waitFor({ state: 'detached' });
+  await page.evaluate(() => history.back());
+  await expect.poll(states).toEqual(['instruction', 'draft']);
+  expect(page.url()).toBe(second);
+
+  await choose('New session');
+  await choose('Temporary canvas');
+  await write('Just a try', 420, 200);
+  await page.getByRole('button', { name: 'Save canvas' }).waitFor();
+  await rows.nth(1).click();
+  await choose('Discard and switch');
   await expect.poll(states).toEqual(['instruction', 'running']);
   asked[0]?.finish();
   await expect.poll(states).toEqual(['instruction', 'photo']);
