@@ -406,6 +406,12 @@ test('while a picture is made one goes on in a new session, where another can be
   await expect.poll(states).toEqual(['instruction', 'running']);
   asked[0]?.finish();
   await expect.poll(states).toEqual(['instruction', 'photo']);
+
+  // Nothing is made any more, and the keys of the canvas work at once there, too.
+  await rows.filter({ hasText: 'Lights' }).click();
+  await page.getByText('Stopped').waitFor();
+  await page.keyboard.press('Control+z');
+  await page.getByText('Stopped').waitFor({ state: 'detached' });
 });
 
 test('a connection is drawn out where another one leaves the bubble, and ends at the one that comes to meet it', async () => {
@@ -453,6 +459,10 @@ test('a new picture is taken back by keys and comes back, but not while it is be
   await page.mouse.click(700, 600, { button: 'right' });
   await page.locator('.create-orbit-choice:focus').press('Control+z');
   await expect.poll(states).toEqual(['instruction', 'photo']);
+  await page.mouse.click(700, 600, { button: 'right' });
+  await page.locator('.create-orbit-choice:focus').press('Escape');
+  // What was only begun doesn't take the keyboard along.
+  await page.locator('.create-stage:focus').waitFor();
   for (const [keys, left] of [
     ['Control+z', []],
     ['Control+y', ['instruction', 'photo']],

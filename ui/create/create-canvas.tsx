@@ -25,6 +25,7 @@ import { loadSession, newSession } from './session/open-session';
 import { switchSession } from './session/temporary-canvas';
 import { pingActivity } from './session/temporary-entry';
 import { Stage } from './stage/stage';
+import { takeKeys } from './stage/stage-keys';
 import { enterStudio, isLeft, leaveStudio } from './start-studio';
 import { type Studio, StudioContext, useStudio, useStudioState } from './studio';
 import './create-canvas.css';
@@ -168,7 +169,10 @@ function History({ name, image, open, inert }: HistoryProps) {
       busy={isBusy}
       usage={usage}
       inert={inert}
-      open={(entry) => void switchSession(studio, entry ?? undefined, open)}
+      open={(entry) => {
+        takeKeys();
+        void switchSession(studio, entry ?? undefined, open);
+      }}
       settings={() => void leave(() => layout.navigate('/settings/general'))}
       switchProduct={(route) => void leave(() => layout.switchProduct(route))}
     />
