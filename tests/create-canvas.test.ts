@@ -377,11 +377,41 @@ test('while a picture is made one goes on in a new session, where another can be
   await bubbles().nth(1).getByRole('button').click();
   await choose('Stop');
   await page.getByText('Stopped').waitFor();
-  await page.locator('.history-past .row').nth(1).click();
+  await page.getByRole('textbox', { name: 'Session name' }).fill('Lights');
+  await page.keyboard.press('Enter');
+  const rows = page.locator('.history-past .row');
+  await expect.poll(() => rows.first().textContent()).toBe('Lights');
+  const second = page.url();
+  await rows.nth(1).click();
   await expect.poll(() => page.url()).toBe(first);
+  await expect.poll(states).toEqual(['instruction', 'running']);
+
+  // The list still has it. Whoever walks there by keyboard goes on walking.
+  await rows.first().focus();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.url()).toBe(second);
+  await expect.poll(() => rows.first().evaluate((row) => row.matches(':focus'))).toBe(true);
+  await page.evaluate(() => history.pushState(null, '', '/chat'));
+  await bubbles().first().waitFor({ state: 'detached' });
+  await page.evaluate(() => history.back());
+  await expect.poll(states).toEqual(['instruction', 'draft']);
+  expect(page.url()).toBe(second);
+
+  await choose('New session');
+  await choose('Temporary canvas');
+  await write('Just a try', 420, 200);
+  await page.getByRole('button', { name: 'Save canvas' }).waitFor();
+  await rows.nth(1).click();
+  await choose('Discard and switch');
   await expect.poll(states).toEqual(['instruction', 'running']);
   asked[0]?.finish();
   await expect.poll(states).toEqual(['instruction', 'photo']);
+
+  // Nothing is made any more, and the keys of the canvas work at once there, too.
+  await rows.filter({ hasText: 'Lights' }).click();
+  await page.getByText('Stopped').waitFor();
+  await page.keyboard.press('Control+z');
+  await page.getByText('Stopped').waitFor({ state: 'detached' });
 });
 
 test('a connection is drawn out where another one leaves the bubble, and ends at the one that comes to meet it', async () => {
@@ -429,6 +459,10 @@ test('a new picture is taken back by keys and comes back, but not while it is be
   await page.mouse.click(700, 600, { button: 'right' });
   await page.locator('.create-orbit-choice:focus').press('Control+z');
   await expect.poll(states).toEqual(['instruction', 'photo']);
+  await page.mouse.click(700, 600, { button: 'right' });
+  await page.locator('.create-orbit-choice:focus').press('Escape');
+  // What was only begun doesn't take the keyboard along.
+  await page.locator('.create-stage:focus').waitFor();
   for (const [keys, left] of [
     ['Control+z', []],
     ['Control+y', ['instruction', 'photo']],

@@ -13,6 +13,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
+import { useStore } from 'zustand';
 import { attachImages, pictureTypes } from './actions/attach-images';
 import { chooseVersion } from './actions/choose-version';
 import { isLocked } from './actions/node-actions';
@@ -20,9 +21,11 @@ import { CreateTop } from './create-top';
 import { flushInstructionDrafts } from './session/flush-texts';
 import { LeaveDialog } from './session/leave-dialog';
 import { followFields } from './session/left-field';
+import { loadSession, newSession } from './session/open-session';
 import { switchSession } from './session/temporary-canvas';
 import { pingActivity } from './session/temporary-entry';
 import { Stage } from './stage/stage';
+import { takeKeys } from './stage/stage-keys';
 import { enterStudio, isLeft, leaveStudio } from './start-studio';
 import { type Studio, StudioContext, useStudio, useStudioState } from './studio';
 import './create-canvas.css';
@@ -36,52 +39,56 @@ interface CreateCanvasProps {
 }
 
 /** Varnok Create: pictures and clips that grow out of each other on one canvas. */
-export function CreateCanvas(props: CreateCanvasProps) {
-  const [{ visit, session }, setVisit] = useState<{ visit: number; session?: string | null }>({ visit: 0 });
-  const open = (next: string | null) => setVisit((last) => ({ visit: last.visit + 1, session: next }));
-  return <Visit key={visit} {...props} session={session} open={open} />;
-}
-
-interface VisitProps extends CreateCanvasProps {
-  session: string | null | undefined;
-  /** Opens another session, or a new one, while something is made in this one. */
-  open: (session: string | null) => void;
-}
-
-function Visit({ wendle = false, userId, name, image, session, open }: VisitProps) {
-  const [studio, setStudio] = useState<Studio>();
+export function CreateCanvas({ wendle = false, userId, name, image }: CreateCanvasProps) {
+  /** What to enter: a session, with null a new one, else where the user was. Each time it is set counts. */
+  const [wanted, setWanted] = useState<{ session?: string | null }>({});
+  const [entered, setEntered] = useState<{ studio: Studio; visit: number }>();
   useLayoutEffect(() => {
-    const started = enterStudio(userId, session);
-    setStudio(started.studio);
+    const started = enterStudio(userId, wanted.session);
+    setEntered((last) => ({ studio: started.studio, visit: (last?.visit ?? 0) + 1 }));
     return () => leaveStudio(started);
-  }, [userId, session]);
+  }, [userId, wanted]);
+  if (!entered) return null;
+  const { studio, visit } = entered;
+  const open = async (session: string | undefined) => {
+    if (studio.work.sequence || isLeft(session)) {
+      // What can't be stored now is kept, and stored when the session is opened again.
+      await flushInstructionDrafts(studio);
+      setWanted({ session: session ?? null });
+    } else if (session === undefined) {
+      await newSession(studio);
+    } else {
+      await loadSession(studio, session);
+    }
+  };
   return (
-    studio && (
-      <StudioContext value={studio}>
-        <CreateLayout hasGlass={wendle} name={name} image={image} open={open} />
-      </StudioContext>
-    )
+    <StudioContext value={studio}>
+      <CreateLayout visit={visit} hasGlass={wendle} name={name} image={image} open={open} />
+    </StudioContext>
   );
 }
 
-interface LayoutProps extends Pick<VisitProps, 'name' | 'image' | 'open'> {
+interface LayoutProps extends Pick<CreateCanvasProps, 'name' | 'image'> {
+  /** Another studio has a workspace of its own; the sidebar stays as it is. */
+  visit: number;
   hasGlass: boolean;
+  /** Opens another session, or without an id a new one, also while something is made in this one. */
+  open: (session: string | undefined) => Promise<void>;
 }
 
-function CreateLayout({ hasGlass, name, image, open }: LayoutProps) {
+function CreateLayout({ visit, hasGlass, name, image, open }: LayoutProps) {
   const studio = useStudio();
   const [theme] = useTheme();
   const prefersLight = useSyncExternalStore(listenToScheme, () => lightScheme().matches);
   const isCovered = useStudioState(({ previewed }) => previewed !== undefined);
   const ping = () => pingActivity(studio);
-  const workspace = useRef<HTMLElement>(null);
-  useLayoutEffect(() => (workspace.current ? followFields(workspace.current) : undefined), []);
   return (
     <div className="create-studio varnok-theme" data-theme={theme} data-glass={hasGlass ? 'wendle' : undefined}>
       <FileInput />
       <History name={name} image={image} open={open} inert={isCovered} />
       <main
-        ref={workspace}
+        key={visit}
+        ref={followFields}
         className="create-workspace"
         inert={isCovered}
         onPointerDownCapture={ping}
@@ -91,7 +98,7 @@ function CreateLayout({ hasGlass, name, image, open }: LayoutProps) {
         <CreateTop />
         <Stage light={theme === 'light' || (theme === 'system' && prefersLight)} hasGlass={hasGlass} />
       </main>
-      <LeaveDialog />
+      <LeaveDialog open={open} />
       <Preview />
     </div>
   );
@@ -133,16 +140,15 @@ function FileInput() {
   );
 }
 
-interface HistoryProps extends Pick<VisitProps, 'name' | 'image' | 'open'> {
+interface HistoryProps extends Pick<LayoutProps, 'name' | 'image' | 'open'> {
   inert: boolean;
 }
 
 function History({ name, image, open, inert }: HistoryProps) {
   const studio = useStudio();
   const layout = useApplicationLayout();
-  const list = useStudioState((state) => state.list);
+  const { list, usage } = useStore(studio.history);
   const id = useStudioState(({ session }) => session?.id ?? null);
-  const usage = useStudioState((state) => state.usage);
   const isBusy = useStudioState(
     // A temporary canvas would be gone, and what is made in it.
     ({ isLoading, isRunning, attaching, session }) =>
@@ -164,8 +170,8 @@ function History({ name, image, open, inert }: HistoryProps) {
       usage={usage}
       inert={inert}
       open={(entry) => {
-        if (studio.work.sequence || isLeft(entry)) void leave(() => entry === id || open(entry));
-        else void switchSession(studio, entry ?? undefined);
+        takeKeys();
+        void switchSession(studio, entry ?? undefined, open);
       }}
       settings={() => void leave(() => layout.navigate('/settings/general'))}
       switchProduct={(route) => void leave(() => layout.switchProduct(route))}

@@ -1,13 +1,13 @@
 import { watch } from '@varnok/shell/lib/watch';
-import { createStore } from 'zustand';
+import { createStore, type StoreApi } from 'zustand';
 import { sweepUnchosen } from './actions/node-actions';
 import { PacketFlow } from './packets/packet-flow';
 import { Painting } from './scene/painting';
 import { Scene } from './scene/scene';
 import { followRuns, followUnfinished, followUsage, followView } from './session/follow-session';
 import { loadSession } from './session/open-session';
-import { showSessionRoute } from './session/session-route';
-import { EMPTY_STUDIO, NOTHING_OPEN, type Studio, type StudioState } from './studio';
+import { sessionInAddress, showSessionRoute } from './session/session-route';
+import { EMPTY_STUDIO, type HistoryState, NOTHING_OPEN, type Studio, type StudioState } from './studio';
 
 interface StartedStudio {
   studio: Studio;
@@ -20,15 +20,23 @@ interface StartedStudio {
  */
 const left = new Set<StartedStudio>();
 
+const histories = new Map<string, StoreApi<HistoryState>>();
+function historyOf(userId: string): StoreApi<HistoryState> {
+  const history = histories.get(userId) ?? createStore(() => ({ list: [], usage: undefined }));
+  histories.set(userId, history);
+  return history;
+}
+
 /** Whether something is being made in a session that isn't open. */
-export const isLeft = (session: string | null) =>
+export const isLeft = (session: string | undefined) =>
   [...left].some(({ studio }) => studio.store.getState().session?.id === session);
 
 /** The studio for a Create screen that opens: of one session, a new one without an id, or where the user was. */
 export function enterStudio(userId: string, session?: string | null): StartedStudio {
   for (const each of left) if (each.studio.userId !== userId) forget(each);
+  const wanted = session === undefined ? sessionInAddress({ userId }) : session;
   const found = [...left].findLast(
-    ({ studio }) => session === undefined || studio.store.getState().session?.id === session,
+    ({ studio }) => wanted === undefined || studio.store.getState().session?.id === wanted,
   );
   if (!found) return startStudio(userId, session);
   left.delete(found);
@@ -67,6 +75,7 @@ export function startStudio(userId: string, session?: string | null): StartedStu
   const studio: Studio = {
     userId,
     store: createStore<StudioState>(() => EMPTY_STUDIO),
+    history: historyOf(userId),
     scene,
     painting: new Painting(scene),
     packets: new PacketFlow(scene),

@@ -24,10 +24,16 @@ export interface AttachmentPlacement {
   nodes: readonly CreateNode[];
 }
 
+/** What is known of all sessions of one user. */
+export interface HistoryState {
+  /** Newest first. */
+  list: readonly CreateSessionSummary[];
+  usage: WeeklyUsage | undefined;
+}
+
 /** What React draws of the Create screen. What follows the pointer lives in the `Scene`. */
 export interface StudioState {
   session: OpenSession | undefined;
-  list: readonly CreateSessionSummary[];
   capabilities: { image: boolean; video: boolean };
   isLoading: boolean;
   saving: 'canvas' | 'settings' | undefined;
@@ -36,7 +42,6 @@ export interface StudioState {
   /** Nodes that are part of it. */
   locked: ReadonlySet<string>;
   error: string;
-  usage: WeeklyUsage | undefined;
   /** Instructions as they are being written, by node, until the service has them. */
   texts: Readonly<Record<string, string>>;
 
@@ -58,14 +63,12 @@ export interface StudioState {
 
 export const EMPTY_STUDIO: StudioState = {
   session: undefined,
-  list: [],
   capabilities: { image: false, video: false },
   isLoading: true,
   saving: undefined,
   isRunning: false,
   locked: new Set(),
   error: '',
-  usage: undefined,
   texts: {},
   orbit: undefined,
   inspected: undefined,
@@ -82,6 +85,8 @@ export const EMPTY_STUDIO: StudioState = {
 export interface Studio {
   readonly userId: string;
   readonly store: StoreApi<StudioState>;
+  /** Shared with all studios of this user: those that were left still change what it tells. */
+  readonly history: StoreApi<HistoryState>;
   readonly scene: Scene;
   readonly painting: Painting;
   readonly packets: PacketFlow;

@@ -11,11 +11,13 @@ import {
   connectInstruction,
   disconnect,
   freePlace,
+  leadAllWords,
   placeBeside,
   removeNodes,
 } from '../graph/edit-graph';
 import { takeBackFailed } from '../graph/generations';
 import { isInWorld, type Point, placeAround, resultOf, runOf } from '../graph/graph-records';
+import type { AssetOf } from '../graph/plan-run';
 import { settingsOf } from '../graph/settings';
 import { toWorld } from '../scene/scene';
 import { saveGraph, saveSession } from '../session/save-session';
@@ -26,6 +28,11 @@ type Locks = Pick<StudioState, 'locked'>;
 
 export const nodeOf = ({ session }: Pick<StudioState, 'session'>, id: string | undefined) =>
   session?.graph.nodes.find((node) => node.id === id);
+
+const assetIn =
+  ({ session }: Pick<StudioState, 'session'>): AssetOf =>
+  (node) =>
+    session && resultOf(session, node);
 
 /** A node rests while something is made of it or in it. */
 export const isLocked = ({ locked }: Locks, id: string) => locked.has(id);
@@ -136,7 +143,8 @@ export async function chooseNodeKind(
   // Without a pointer nobody draws a connection: what has been written flows into what is chosen next.
   const takesText = !isInstruction && store.getState().orbit?.byKey;
   const saving = saveStep(studio, (graph) => {
-    const chosen = changeNode(graph, id, (node) => ({ ...node, kind, instructionInput: !isInstruction }));
+    const known = changeNode(graph, id, (node) => ({ ...node, kind, instructionInput: !isInstruction }));
+    const chosen = leadAllWords(known, id, assetIn(store.getState()));
     return takesText ? connectInstruction(chosen, id) : chosen;
   });
   // Only now: a bubble without ring and kind would be taken away. Who writes doesn't wait for the service.
@@ -167,7 +175,7 @@ export async function connectTo(
   const reference = resultOf(state.session, from);
   const edgeTo = (id: string): CreateEdge => ({ from: from.id, to: id, ...(reference ? { reference } : {}) });
   if (to) {
-    await saveStep(studio, (graph) => connect(graph, edgeTo(to.id)));
+    await saveStep(studio, (graph) => connect(graph, edgeTo(to.id), assetIn(state)));
     return;
   }
   const node: CreateNode = { id: crypto.randomUUID(), ...placeAround(point) };

@@ -64,6 +64,11 @@ export const Bubble = memo(function Bubble({ node, visible, exited, light, hasGl
   useLayoutEffect(() => {
     if (body) body.show(visible, visible ? undefined : () => exited(id));
   }, [body, visible, exited, id]);
+  useLayoutEffect(() => {
+    // Or the keyboard would go with it.
+    if (visible || !element.current?.contains(document.activeElement)) return;
+    element.current.closest<HTMLElement>('.create-stage')?.focus({ preventScroll: true });
+  }, [visible]);
 
   /** The bubble opens for the pointer, a picture also for whoever comes to it by keyboard. */
   const follow = () => {

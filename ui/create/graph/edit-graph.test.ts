@@ -1,6 +1,6 @@
 import type { CreateGraph, CreateNode } from '@varnok/desktop/shared/service-records';
 import { expect, test } from 'vitest';
-import { bendEdge, changeNode, connect, disconnect, putBack, putNodes, removeNodes } from './edit-graph';
+import { bendEdge, changeNode, connect, disconnect, leadAllWords, putBack, putNodes, removeNodes } from './edit-graph';
 import { readGraph } from './graph-records';
 
 const node = (id: string, more: Partial<CreateNode> = {}): CreateNode => ({ id, x: 0, y: 0, kind: 'image', ...more });
@@ -95,6 +95,27 @@ test.each<[string, (graph: CreateGraph) => CreateGraph, (graph: CreateGraph) => 
   expect(putBack(back, after, before)).toEqual(after);
   const later = goOn(after);
   expect(putBack(later, before, after)).toBe(later);
+});
+
+const text = node('text', { kind: 'instruction' });
+const other = node('other', { kind: 'instruction' });
+test.each<[string, string[], string, string]>([
+  ['an instruction out of an empty picture', [], 'first>text', 'text>first'],
+  ['an instruction out of one that has another', ['other>first'], 'first>text', 'other>first first>text'],
+  ['an instruction out of a finished picture', [], 'made>text', 'made>text'],
+  ['a connection back', ['made>text'], 'text>made', 'text>made'],
+  ['a connection back between finished pictures', ['made>last'], 'last>made', 'made>last last>made'],
+])('%s leads to where something can be made', (_, known, drawn, expected) => {
+  const edge = (ends: string) => {
+    const [from = '', to = ''] = ends.split('>');
+    return { from, to };
+  };
+  const asset = ({ id }: CreateNode) => (/made|last/.test(id) ? { kind: 'generated' as const, id } : undefined);
+  const graph = { nodes: [...before.nodes, text, other], edges: known.map(edge) };
+  expect(told(connect(graph, edge(drawn), asset))[1]).toBe(expected);
+  // A bubble that was drawn out first and becomes an instruction then.
+  const added = { ...graph, edges: [...graph.edges, edge(drawn)] };
+  if (drawn.endsWith('text')) expect(told(leadAllWords(added, 'text', asset))[1]).toBe(expected);
 });
 
 test('nothing is connected to a bubble that has gone', () => {

@@ -1,6 +1,7 @@
 import type { CreateEdge, CreateGraph, CreateNode } from '@varnok/desktop/shared/service-records';
 import { shareEqual } from '@varnok/shell/lib/share-equal';
-import { edgeKey, isPlace, NODE_WIDTH, onWholeUnits, type Point } from './graph-records';
+import { edgeKey, isMaker, isPlace, NODE_WIDTH, onWholeUnits, type Point } from './graph-records';
+import type { AssetOf } from './plan-run';
 
 /** The graph with one node changed; the same graph when the node is as it was, or gone. */
 export function changeNode(graph: CreateGraph, id: string, change: (node: CreateNode) => CreateNode): CreateGraph {
@@ -90,11 +91,32 @@ function formerNode(node: CreateNode, old: CreateNode, left: CreateNode): Create
   return fields.length === 0 ? node : { ...node, ...Object.fromEntries(fields.map((field) => [field, was?.[field]])) };
 }
 
-/** Two nodes have one connection in each direction at most. One with a node that has gone meanwhile nobody could see. */
-export function connect(graph: CreateGraph, edge: CreateEdge): CreateGraph {
+/**
+ * Connects two nodes. Where a connection leads back already, it turns: in a circle nothing could be made. Only of two
+ * that have something each can be made out of the other. One with a node that has gone meanwhile nobody could see.
+ */
+export function connect(graph: CreateGraph, drawn: CreateEdge, asset: AssetOf = () => undefined): CreateGraph {
+  const edge = leadWords(graph, drawn, asset);
   const ends = graph.nodes.filter(({ id }) => id === edge.from || id === edge.to);
   if (ends.length < 2 || graph.edges.some((each) => edgeKey(each) === edgeKey(edge))) return graph;
-  return { ...graph, edges: [...graph.edges, edge] };
+  const isCircle = !ends.every((node) => asset(node));
+  const others = graph.edges.filter(({ from, to }) => !isCircle || from !== edge.to || to !== edge.from);
+  return { ...graph, edges: [...others, edge] };
+}
+
+/** Has all connections of a node lead as they should, now that its kind is known. */
+export const leadAllWords = (graph: CreateGraph, id: string, asset: AssetOf): CreateGraph => ({
+  ...graph,
+  edges: graph.edges.map((edge) => ([edge.from, edge.to].includes(id) ? leadWords(graph, edge, asset) : edge)),
+});
+
+/** An instruction drawn out of a bubble that is empty and has no other one is meant for it: there is nothing to get. */
+function leadWords({ nodes, edges }: CreateGraph, edge: CreateEdge, asset: AssetOf): CreateEdge {
+  const isInstruction = (id: string) => nodes.some((node) => node.id === id && node.kind === 'instruction');
+  const source = nodes.find(({ id }) => id === edge.from);
+  if (!source || !isMaker(source) || asset(source) || !isInstruction(edge.to)) return edge;
+  const hasOther = edges.some(({ from, to }) => to === source.id && from !== edge.to && isInstruction(from));
+  return hasOther ? edge : { from: edge.to, to: edge.from };
 }
 
 /** Leads the newest instruction that flows nowhere yet into a node. */

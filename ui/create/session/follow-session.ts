@@ -77,13 +77,13 @@ export const followUnfinished = ({ store, work }: Studio): (() => void) =>
   );
 
 /** How much may still be made; it changes with what is being made. */
-export function followUsage({ store }: Studio): () => void {
+export function followUsage({ store, history }: Studio): () => void {
   let asked: AbortController | undefined;
   const ask = () => {
     asked?.abort();
     asked = new AbortController();
     requestWeeklyUsage(asked.signal).then(
-      (usage) => store.setState({ usage }),
+      (usage) => history.setState({ usage }),
       () => {},
     );
   };

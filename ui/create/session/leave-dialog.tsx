@@ -2,8 +2,8 @@ import { useLayoutEffect, useRef } from 'react';
 import { useStudio, useStudioState } from '../studio';
 import { discardAndSwitch } from './temporary-canvas';
 
-/** Asks before a temporary canvas is lost. */
-export function LeaveDialog() {
+/** Asks before a temporary canvas is lost; `open` then opens what was chosen. */
+export function LeaveDialog({ open }: { open: (session: string | undefined) => Promise<void> }) {
   const studio = useStudio();
   const leaving = useStudioState((state) => state.leaving);
   const dialog = useRef<HTMLDialogElement>(null);
@@ -37,7 +37,7 @@ export function LeaveDialog() {
           type="button"
           className="button danger create-discard"
           disabled={isBusy}
-          onClick={() => void discardAndSwitch(studio)}
+          onClick={() => void discardAndSwitch(studio, open)}
         >
           Discard and switch
         </button>

@@ -4,7 +4,7 @@ import { isIdle, NOTHING_OPEN, type OpenSession, type Studio, showFailure } from
 import { getSession, isGone, listSessions } from './create-requests';
 import { CUT_OFF, takeCutOff } from './cut-off';
 import { flushInstructionDrafts } from './flush-texts';
-import { showRoute, showSessionRoute } from './session-route';
+import { sessionInAddress, showRoute, showSessionRoute } from './session-route';
 import { forgetTemporary, resumeTemporary, temporaryId } from './temporary-entry';
 import { unsavedTexts } from './unsaved-texts';
 import { rememberedView } from './view-memory';
@@ -40,9 +40,10 @@ export async function loadSession(studio: Studio, id?: string | null, retry = FI
   }
 }
 
-async function refreshList({ store }: Studio): Promise<void> {
+async function refreshList({ store, history }: Studio): Promise<void> {
   const { sessions, image, video } = await listSessions();
-  store.setState({ list: sessions, capabilities: { image, video } });
+  history.setState({ list: sessions });
+  store.setState({ capabilities: { image, video } });
 }
 
 /** Until there was an answer, neither the history nor what can be made is known. */
@@ -64,11 +65,10 @@ function askAgain(studio: Studio, id: string | null | undefined, delay: number):
 
 async function openFound(studio: Studio, id: string | null | undefined): Promise<void> {
   if (id === null) return startDraft(studio);
-  const { store, gone } = studio;
-  const query = new URLSearchParams(location.search);
-  const temporary = id === undefined && query.get('draft') === '1' ? temporaryId(studio) : undefined;
-  const named = id ?? temporary ?? query.get('s') ?? undefined;
-  const newest = () => store.getState().list[0]?.id;
+  const { store, history, gone } = studio;
+  const named = id ?? sessionInAddress(studio);
+  const isTemporary = id === undefined && named !== undefined && named === temporaryId(studio);
+  const newest = () => history.getState().list[0]?.id;
   const chosen = named ?? newest();
   if (chosen === undefined) return startDraft(studio);
 
@@ -80,9 +80,9 @@ async function openFound(studio: Studio, id: string | null | undefined): Promise
   }
   if (gone.aborted) return;
   if (session) {
-    if (temporary && !session.temporary) forgetTemporary(studio);
+    if (isTemporary && !session.temporary) forgetTemporary(studio);
     show(studio, session);
-  } else if (temporary) {
+  } else if (isTemporary) {
     forgetTemporary(studio);
     startDraft(studio);
     store.setState({ error: GONE });

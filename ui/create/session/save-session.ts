@@ -111,6 +111,6 @@ function takeStored(studio: Studio, stored: OpenSession, kind: 'canvas' | 'setti
   if (kind === 'canvas' && !stored.temporary) listFirst(studio, stored);
 }
 
-export function listFirst({ store }: Studio, { id, title, updated_at }: CreateSessionSummary): void {
-  store.setState(({ list }) => ({ list: [{ id, title, updated_at }, ...list.filter((entry) => entry.id !== id)] }));
+export function listFirst({ history }: Studio, { id, title, updated_at }: CreateSessionSummary): void {
+  history.setState(({ list }) => ({ list: [{ id, title, updated_at }, ...list.filter((entry) => entry.id !== id)] }));
 }

@@ -1,11 +1,19 @@
 import { clientRouter } from '@varnok/shell/layout/client-router';
 import type { OpenSession, Studio } from '../studio';
+import { temporaryId } from './temporary-entry';
 
 /** Has the address name what is open; it brings the user back there. */
 export function showRoute({ gone }: Studio, query: string): void {
   if (gone.aborted || location.pathname !== '/create') return;
   const glass = new URLSearchParams(location.search).get('glass') === 'wendle' ? '&glass=wendle' : '';
   clientRouter.replace(`/create?${query}${glass}`);
+}
+
+/** The session that the address names, if any: a listed one, or the temporary canvas of this window. */
+export function sessionInAddress(studio: Pick<Studio, 'userId'>): string | undefined {
+  const query = new URLSearchParams(location.search);
+  const temporary = query.get('draft') === '1' ? temporaryId(studio) : undefined;
+  return temporary ?? query.get('s') ?? undefined;
 }
 
 export const showSessionRoute = (studio: Studio, { id, temporary, draft }: OpenSession) =>

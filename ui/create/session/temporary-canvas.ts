@@ -2,7 +2,7 @@ import { isAnyRunPending } from '../graph/graph-records';
 import { isIdle, type Studio, showFailure } from '../studio';
 import { postToSession } from './create-requests';
 import { flushInstructionDrafts } from './flush-texts';
-import { loadSession, newSession, startDraft } from './open-session';
+import { startDraft } from './open-session';
 import { listFirst } from './save-session';
 import { showRoute } from './session-route';
 import { forgetTemporary } from './temporary-entry';
@@ -32,21 +32,21 @@ export async function keepTemporaryCanvas(studio: Studio): Promise<void> {
   }
 }
 
-/** Opens another session, or a new one. A temporary canvas asks before it is lost. */
-export async function switchSession(studio: Studio, id: string | undefined): Promise<void> {
+/** Opens the session with this id, or without one a new one. */
+type Open = (id: string | undefined) => Promise<void>;
+
+/** Goes on to another session. A temporary canvas asks before it is lost. */
+export async function switchSession(studio: Studio, id: string | undefined, open: Open): Promise<void> {
   const { store, work } = studio;
   await work.saves;
   const { session, leaving } = store.getState();
-  if (!isIdle(studio) || leaving || (id !== undefined && id === session?.id)) return;
+  if (work.busy || leaving || (id !== undefined && id === session?.id)) return;
   if (session?.temporary && !session.draft) store.setState({ leaving: { id, error: '', isDiscarding: false } });
-  else await openOther(studio, id);
+  else await open(id);
 }
 
-const openOther = (studio: Studio, id: string | undefined) =>
-  id === undefined ? newSession(studio) : loadSession(studio, id);
-
 /** The answer to that question that gives the canvas up. */
-export async function discardAndSwitch(studio: Studio): Promise<void> {
+export async function discardAndSwitch(studio: Studio, open: Open): Promise<void> {
   const { store, work } = studio;
   const { session, leaving } = store.getState();
   if (!session?.temporary || !leaving || !isIdle(studio)) return;
@@ -65,5 +65,5 @@ export async function discardAndSwitch(studio: Studio): Promise<void> {
   forgetTemporary(studio);
   store.setState({ leaving: undefined, placement: undefined });
   startDraft(studio);
-  await openOther(studio, leaving.id);
+  await open(leaving.id);
 }

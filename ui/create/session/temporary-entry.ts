@@ -9,7 +9,7 @@ const lastPings = new WeakMap<Studio, number>();
 const temporaryKey = (user: string) => `varnok-create-temporary:${user}`;
 
 /** Each window has one at most, and finds it again while it lives. */
-export const temporaryId = ({ userId }: Studio) => perWindow.read(temporaryKey(userId)) ?? undefined;
+export const temporaryId = ({ userId }: Pick<Studio, 'userId'>) => perWindow.read(temporaryKey(userId)) ?? undefined;
 export const forgetTemporary = ({ userId }: Studio) => perWindow.remove(temporaryKey(userId));
 
 export function beginTemporary(studio: Studio, id: string): void {

@@ -1,3 +1,4 @@
+import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { isLetter } from '@varnok/shell/lib/is-letter';
 import { addNodeInMiddle, chooseNodeKind, nodeOf, openActionsOf } from '../actions/node-actions';
 import { redoLast, undoLast } from '../actions/undo';
@@ -11,6 +12,14 @@ import { zoomStage } from './zoom-stage';
 
 /** Half of the units that most bubbles take when they open. */
 const FACE = 92;
+
+/** Whoever opens a session goes on there by keyboard at once, unless they are elsewhere with it. */
+export function takeKeys(): void {
+  if (!isFocusFree()) return;
+  const stage = document.querySelector<HTMLElement>('.create-stage');
+  // A frame around all of it would only startle.
+  stage?.focus({ preventScroll: true, focusVisible: false } as FocusOptions);
+}
 
 /** Has the keyboard work on the stage, and the view follow the focus. */
 export function followKeys(studio: Studio, stage: HTMLElement): () => void {

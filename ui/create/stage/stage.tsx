@@ -15,7 +15,7 @@ import { type Studio, useStudio, useStudioState } from '../studio';
 import { ErrorAlert } from './error-alert';
 import { followPointer } from './pointer-input';
 import { RemoveControl } from './remove-control';
-import { followKeys } from './stage-keys';
+import { followKeys, takeKeys } from './stage-keys';
 import { StartHint } from './start-hint';
 import { useGradually } from './use-gradually';
 import { Wires } from './wires';
@@ -53,10 +53,8 @@ export function Stage({ light, hasGlass }: StageProps) {
 
   const isShown = !isLoading && session !== undefined;
   useEffect(() => {
-    if (!isShown || document.activeElement !== document.body) return;
-    // The keys of the canvas work at once; a frame around all of it would only startle.
-    stage.current?.focus({ preventScroll: true, focusVisible: false } as FocusOptions);
-  }, [isShown]);
+    if (isShown) takeKeys();
+  }, [isShown, session]);
   return (
     <section
       ref={stage}
