@@ -79,7 +79,10 @@ export function createServices({ host, environment, shell, settings, openBrowser
 
   const showNotice = createShowNotice({
     preferences: () => preferences().notifications,
-    focused: () => shell.window()?.focused === true,
+    seen: () => {
+      const window = shell.window();
+      return window?.focused ? new URL(window.url, host.pages.appOrigin).pathname : undefined;
+    },
     logFile: development.notifyLog,
     notify: (notice, click) => dialogs.notify(notice, click),
   });

@@ -394,6 +394,12 @@ test('a question about a file stays while one looks at its versions, unless one 
   chat = new Chat('ada');
   await open('menu');
   expect([typed(), chat.store.getState().file?.reference.id]).toEqual(['Half a question', 'between']);
+
+  // Back to the newest one, from the conversation.
+  chat.files.closeFileViewer();
+  await chat.files.openChatFile(version('new').reference);
+  chat.files.takeFileRecord(version('new').reference, record);
+  expect(typed()).toBe('Half a question');
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import type { ChatUpload, FileReference } from '@varnok/desktop/shared/service-records';
+import type { ChatUpload, FileRecord, FileReference } from '@varnok/desktop/shared/service-records';
 import type { Chat } from './chat';
 import { draftOf, fileContextKey, hasContent, withNextVersion } from './drafts';
 import { createUploads, withUploads } from './uploads';
@@ -11,6 +11,8 @@ interface ChatFiles {
   openChatFile: (reference: FileReference, control?: HTMLElement) => Promise<void>;
   /** Another version of the open file. */
   selectFileContext: (reference: FileReference) => void;
+  /** The viewer knows the file by now, with its other versions. */
+  takeFileRecord: (reference: FileReference, record: FileRecord) => void;
   /** What the answer on its way makes of the open version takes its place. */
   expectNextVersion: () => void;
   /** After a message about the open file: the composer is empty, and the next one is about it too. */
@@ -58,6 +60,23 @@ export function createFiles(chat: Chat): ChatFiles {
     drafts.changeRecord(id, (before) => ({ ...before, activeFile: reference, isDocked: wantsDock, isAsked: false }));
     // The next choice may come before this version is read.
     store.setState({ file: { reference, wantsDock, ...(record && { record }) } });
+  };
+
+  /** A question stays with the version that was looked at last; it goes on with whichever is opened next. */
+  const takeFileRecord = (reference: FileReference, fileRecord: FileRecord) => {
+    const { id, file, dictating } = store.getState();
+    if (file?.reference.id !== reference.id) return;
+    store.setState({ file: { ...file, record: fileRecord } });
+    const record = drafts.readRecord(id);
+    if (dictating || hasContent(draftOf(record, reference))) return;
+    const written = fileRecord.history?.findLast((version) => {
+      const draft = draftOf(record, version.reference);
+      return hasContent(draft) && !draft.send;
+    });
+    if (!written) return;
+    const next = withNextVersion(record, written.reference, reference);
+    drafts.changeRecord(id, () => next);
+    drafts.loadDraftIntoComposer(draftOf(next, reference), reference);
   };
 
   const dockFile = (wantsDock: boolean) => {
@@ -125,6 +144,7 @@ export function createFiles(chat: Chat): ChatFiles {
     uploadChatFiles,
     openChatFile,
     selectFileContext,
+    takeFileRecord,
     expectNextVersion,
     keepFileContext,
     dockFile,

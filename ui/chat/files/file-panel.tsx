@@ -7,7 +7,7 @@ import './file-panel.css';
 
 /** The open file, beside the conversation or over it. */
 export function FilePanel({ dock }: { dock: ReturnType<typeof useFilePanelDock> }) {
-  const { store, files, passLetters } = useChat();
+  const { files, passLetters } = useChat();
   const conversation = useChatState((state) => state.id);
   const file = useChatState((state) => state.file);
   const locked = useChatState(({ composer, busy }) => composer.pending !== null || busy);
@@ -42,9 +42,7 @@ export function FilePanel({ dock }: { dock: ReturnType<typeof useFilePanelDock> 
         onDock={() => files.dockFile(!docked)}
         onSelect={files.selectFileContext}
         onClose={files.closeFileViewer}
-        onMetadata={(record) =>
-          store.setState((now) => (now.file?.reference.id === reference.id ? { file: { ...now.file, record } } : {}))
-        }
+        onMetadata={(record) => files.takeFileRecord(reference, record)}
       />
     </div>
   );

@@ -17,7 +17,7 @@ const groups = (): readonly (readonly [title: string, rows: readonly Row[]])[] =
   [
     'Delivery',
     [
-      ['background', 'Only in the background', 'Stay quiet while the Varnok window is in front.'],
+      ['background', 'Only in the background', 'Stay quiet about Code or Chat while you are in it.'],
       ['sound', 'Sound', `Play the ${isWindows() ? 'Windows ' : ''}notification sound.`],
     ],
   ],

@@ -115,6 +115,11 @@ function Workbook({ url, open }: { url: string; open: OpenSheets }) {
           onScroll={({ currentTarget: { scrollTop: top, scrollLeft: left } }) =>
             setView((last) => ({ ...last, top, left }))
           }
+          onCopy={(event) => {
+            if (!selected || !detail) return;
+            event.preventDefault();
+            event.clipboardData.setData('text/plain', detail.text);
+          }}
           onKeyDown={(event) => {
             const next = moveCell(selected, event.key, size);
             if (!next || event.ctrlKey || event.metaKey || event.altKey) return;

@@ -51,14 +51,14 @@ test('nonsense is ignored, a session without a title goes by its folder', () => 
   expect(play([{}]).notifier.working()).toBe(true);
 });
 
-test('preferences, focus and length decide what is shown', () => {
+test('preferences, what the user sees and length decide what is shown', () => {
   const preferences = defaultPreferences().notifications;
   const notify = vi.fn();
-  let focused = true;
-  const show = createShowNotice({ preferences: () => preferences, focused: () => focused, notify });
+  let seen = '/code';
+  const show = createShowNotice({ preferences: () => preferences, seen: () => seen, notify });
   const click = () => {};
   show({ kind: 'finished', title: 'a', body: 'b' }, click);
-  focused = false;
+  seen = '/chat';
   preferences.chat = false;
   show({ kind: 'chat', title: 'a', body: 'b' }, click);
   expect(notify).not.toHaveBeenCalled();

@@ -9,22 +9,24 @@ export interface Notice {
 }
 export interface ShowNoticeOptions {
   preferences: () => Preferences['notifications'];
-  /** Has the main window the focus? */
-  focused: () => boolean;
+  /** Path of what the main window shows while it has the focus. */
+  seen: () => string | undefined;
   /** Development builds: notices go to this file, one JSON line each. */
   logFile?: string;
   notify: Dialogs['notify'];
 }
 
+/** Where the user sees it without a notice. */
+const PATHS: Record<Notice['kind'], string> = { chat: '/chat', finished: '/code', input: '/code' };
 const LONGEST_TITLE = 120;
 const LONGEST_BODY = 240;
 
 /** Shows one system notice when the user's preferences allow it. */
 export function createShowNotice(options: ShowNoticeOptions): (notice: Notice, click: () => void) => void {
-  const { preferences, focused, logFile, notify } = options;
+  const { preferences, seen, logFile, notify } = options;
   return ({ title, body, kind }, click) => {
     const wanted = preferences();
-    if (!wanted[kind] || (wanted.background && focused())) return;
+    if (!wanted[kind] || (wanted.background && seen() === PATHS[kind])) return;
     if (logFile) return appendLine(logFile, JSON.stringify({ title, body, kind }));
     notify({ title: title.slice(0, LONGEST_TITLE), body: body.slice(0, LONGEST_BODY), silent: !wanted.sound }, click);
   };
