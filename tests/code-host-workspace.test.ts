@@ -13,8 +13,8 @@ const file = (...names: string[]) => join(folder, ...names);
 const git = (...args: string[]) =>
   execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', ...args], { cwd: folder, encoding: 'utf8' });
 
-async function openTerminal(host: CodeHostProcess) {
-  const { id } = await host.call<{ id: string }>('terminal.open', { directory: folder, cols: 80, rows: 20 });
+async function openTerminal(host: CodeHostProcess, directory = folder) {
+  const { id } = await host.call<{ id: string }>('terminal.open', { directory, cols: 80, rows: 20 });
   const events = (name: string) => host.events.filter(({ event, data }) => event === name && isOf(data, id));
   return {
     id,
@@ -214,6 +214,25 @@ test('worktrees of deleted sessions go, unless work would be lost with them', as
   await expect.poll(listed).toHaveLength(5);
   expect(listed()?.sort()).toEqual([folder, changed, committed, inUse, latest].sort());
   await expect(readFile(join(idle, 'a.txt'))).rejects.toThrow('ENOENT');
+});
+
+test('what runs in the terminals of a worktree ends when its last session is deleted', async () => {
+  git('init', '-q');
+  git('commit', '-q', '--allow-empty', '-m', 'first');
+  const host = await startHost();
+  const { directory } = await host.call<{ directory: string }>('project.worktree', { directory: folder });
+  const session = await host.send(directory, 'Hello');
+  await host.rest(session);
+  const copy = await host.call('session.duplicate', { directory, id: session });
+  const terminal = await openTerminal(host, directory);
+  await terminal.type('sleep 83.25 &\r');
+  await expect.poll(() => running('sleep 83.25', directory)).toBe(1);
+  await host.call('session.delete', { directory, id: session });
+  // The copy still leads to it.
+  await terminal.type('echo $((40 + 2))\r');
+  await expect.poll(() => terminal.screen().toString()).toContain('42\r\n');
+  await host.call('session.delete', { directory, id: copy });
+  await expect.poll(() => running('sleep 83.25', directory)).toBe(0);
 });
 
 test('folders that can have no worktree say why', async () => {

@@ -368,7 +368,7 @@ test.each(['repository', 'plain folder'])(
   },
 );
 
-test('what waits when a task fails follows it once it is resumed, and before a newer message', async () => {
+test('what waits when a task fails follows it once it is resumed, or follows a newer message', async () => {
   const failure = { type: 'provider.quota', message: 'No more today.' };
   const turns = [
     { asked: 'First', steps: [{ pace: 0, wait: 2000, text: 'Half', failure }, ...atOnce([{ text: 'One.' }])] },
@@ -387,7 +387,7 @@ test('what waits when a task fails follows it once it is resumed, and before a n
     expect(view.inbox.map(({ id }) => id)).toEqual(['msg_second']);
     if (resumes) await host.call('session.retry', at);
     else await host.send(folder, 'Third', { session });
-    const wanted = resumes ? ['Second', 'First'] : ['Third', 'Second', 'First'];
+    const wanted = resumes ? ['Second', 'First'] : ['Second', 'Third', 'First'];
     await host.until(session, (state) => !state.working && asked(state).join() === wanted.join());
     await host.end();
   }

@@ -20,7 +20,7 @@ type Outcome = IdleMessage['outcome'];
 export interface Work {
   /** Sessions at work, subagents too. */
   running(): Session[];
-  /** Starts a turn; while one runs, the message waits for its end. */
+  /** Starts a turn, before all that waits since a task failed; while one runs, the message waits for its end. */
   begin(session: Session, message: UserMessage): void;
   /** For the task that the user sees at work. When they have stopped it meanwhile, the message comes back to them. */
   follow(session: Session, message: UserMessage): void;
@@ -158,17 +158,17 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
   return {
     running: () => [...runs.values()].map(({ session }) => session),
     begin(session, message) {
-      const { queue } = session.records;
-      if (runs.has(session.id) || queue.length > 0) session.keep({ set: { queue: [...queue, message] } });
-      if (runs.has(session.id)) return;
-      // What waits since a task failed was said first.
-      if (queue.length > 0) return void startNext(session);
+      if (runs.has(session.id)) return session.keep({ set: { queue: [...session.records.queue, message] } });
       session.keep(...opening(session, message));
       start(session);
     },
     follow(session, message) {
-      if (!stopped.has(session)) return this.begin(session, message);
-      giveBack(session, message);
+      if (stopped.has(session)) return giveBack(session, message);
+      const { queue } = session.records;
+      if (runs.has(session.id) || queue.length === 0) return this.begin(session, message);
+      // The task has failed meanwhile, and what waits was said first.
+      session.keep({ set: { queue: [...queue, message] } });
+      startNext(session);
     },
     resume(session) {
       if (runs.has(session.id)) throw new Error('The task is running already.');

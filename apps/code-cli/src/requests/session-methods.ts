@@ -24,6 +24,7 @@ import type { Session } from '../sessions/session';
 import { subagentView } from '../sessions/session-view';
 import { titleOf, titleOfFork } from '../sessions/title';
 import { firstAnswer } from '../tools/tool';
+import { endTerminals } from '../workspace/terminals';
 import { commandMessage } from './commands';
 
 const text = v.string();
@@ -98,7 +99,11 @@ export const sessionMethods = {
     return copy.id;
   }),
   'session.archive': method(inFolder, ({ id }, { conversations }) => conversations.archive(id)),
-  'session.delete': method(inFolder, ({ id }, { conversations }) => conversations.remove(id)),
+  'session.delete': method(inFolder, async ({ id }, host) => {
+    const row = host.sessions.summary(id);
+    await host.conversations.remove(id);
+    if (row) endTerminals(host, row);
+  }),
 
   'session.send': method(sending, async (params, host): Promise<SendReply> => {
     const message = userMessage(params);

@@ -340,3 +340,26 @@ test('redo brings back also what a copy of the session had taken back before the
   await redo(host, session);
   expect(await read()).toBe('new');
 });
+
+test('what the user kept when they tried a redo again also stays when that is undone', async () => {
+  const [folder, store] = [await testFolder(), await testFolder()];
+  const { session, host } = sessionIn(folder, store);
+  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder, encoding: 'utf8' });
+  run('echo old > feast; printf "one\\n\\n\\ntwo\\n" > plan');
+  const end = await checkpoints.aroundCommand();
+  run('mv feast festival; sed -i "s/one/ONE/; s/two/TWO/" plan');
+  await end();
+  await undo(host, session);
+  run('echo mine >> feast; sed -i "s/one/mine/" plan');
+  await expect(redo(host, session)).rejects.toThrow('“feast” and “plan” (line 1) were changed');
+  await redo(host, session);
+  expect(run('head *')).toBe('==> feast <==\nold\nmine\n\n==> festival <==\nold\n\n==> plan <==\nmine\n\n\nTWO\n');
+  const diffs = await changesBetween(host, session, 't');
+  expect(diffs.map(({ file, additions, deletions }) => [file, additions, deletions])).toEqual([
+    ['festival', 1, 0],
+    ['plan', 1, 1],
+  ]);
+  expect((await undo(host, session)).notice).toBe(undefined);
+  expect(run('head *')).toBe('==> feast <==\nold\nmine\n\n==> plan <==\nmine\n\n\ntwo\n');
+});

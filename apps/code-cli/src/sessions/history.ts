@@ -8,6 +8,7 @@ import { type StagedFile, stagedContent } from '../files/git';
 import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
 import { tellOthers } from './command-changes';
+import { noteSecrets } from './kept-secrets';
 import { leftNowhere, perhapsLast, putAside, thrownAway } from './put-aside';
 import { objectiveOf, restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
@@ -35,6 +36,8 @@ export async function undo(host: CodeHost, session: Session): Promise<RestoreDra
   if (last?.type !== 'user') throw new Error('There is nothing to undo.');
   return stepBack(host, session, last.id);
 }
+
+const NOTHING: Plan = { moves: [], stay: [], parts: [], already: [] };
 
 /** Goes back to before a message: its words return as a draft, and files to what they were. */
 export async function stepBack(host: CodeHost, session: Session, id: string): Promise<RestoreDraft> {
@@ -71,7 +74,7 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   const isAmong = (list: readonly string[] = []) => list.some((turn) => turns.has(turn));
   const isPartly = isAmong(session.records.partly);
   const lost = (session.records.lost ?? []).flatMap(({ turn, path }) => (turns.has(turn) ? [path] : []));
-  let plan: Plan = { moves: [], stay: [], parts: [], already: [] };
+  let plan = NOTHING;
   let keptIn: RestoreDraft['keptIn'];
   // Kept first: files that went back without a way forward would be lost.
   const keep = async (made: Plan) => {
@@ -188,16 +191,33 @@ export async function redo(host: CodeHost, session: Session): Promise<void> {
   const step = session.records.stepsBack.at(-1);
   if (!step) throw new Error('There is nothing to redo.');
   const ways = step.files.map(({ path, from, to }) => ({ path, from: to, to: from }));
+  let plan = NOTHING;
   try {
     // After a kill in between, the session still shows the step back.
-    await moveFiles(host, session, ways, () => markStepBack(session, true));
+    await moveFiles(host, session, ways, (made) => {
+      plan = made;
+      markStepBack(session, true);
+    });
   } catch (error) {
     markStepBack(session, false);
     throw error;
   }
   const { goal = session.records.goal } = step;
   session.keep({ set: { stepsBack: session.records.stepsBack.slice(0, -1), goal } });
+  tellAnew(session, turnsFrom(session, step.message), plan);
   nameSession(session);
+}
+
+/** Where the user's own words stayed, the turns have done only what redo did: undo takes back no more than that. */
+function tellAnew(session: Session, turns: Set<string>, { moves, parts }: Plan): void {
+  if (parts.length === 0) return;
+  const known = new Map(changesOf(session, turns).map((change) => [change.path, change]));
+  const done = moves.flatMap(({ path, from, to }) => {
+    const last = parts.includes(path) ? known.get(path) : undefined;
+    return last ? [{ ...last, before: from, after: to }] : [];
+  });
+  noteSecrets(session, done);
+  session.keepIfPossible({ withdrawn: { turns: [...turns], paths: parts } }, ...done.map((file) => ({ file })));
 }
 
 /** A new session that knows everything before the message, and the message as its draft, which names it. */

@@ -119,6 +119,8 @@ export type SessionChange =
   /** This message and all newer ones are gone. */
   | { cut: string }
   | { file: FileChange }
+  /** What these turns did to these files is told anew, or isn't there any more. */
+  | { withdrawn: { turns: string[]; paths: string[] } }
   | { seen: SeenFile };
 
 /** What only the running host knows. */
@@ -253,18 +255,24 @@ export class Session {
       const place = this.places.get(change.cut);
       if (place === undefined) return [];
       for (const message of this.messages.splice(place)) this.places.delete(message.id);
-      const kept = this.changes.filter(({ turn }) => this.places.has(turn));
-      this.changes.splice(0, this.changes.length, ...kept);
+      this.keepChanges(({ turn }) => this.places.has(turn));
       const known = this.seen.filter(({ message }) => this.places.has(message));
       this.seen.splice(0, this.seen.length, ...known);
       return 'all';
     }
     if ('file' in change) this.changes.push(change.file);
-    else if ('seen' in change) {
+    else if ('withdrawn' in change) {
+      const [turns, paths] = [new Set(change.withdrawn.turns), new Set(change.withdrawn.paths)];
+      this.keepChanges(({ turn, path }) => !turns.has(turn) || !paths.has(path));
+    } else if ('seen' in change) {
       // What a stopped command tells late may belong to a turn that is undone by now.
       if (this.places.has(change.seen.message)) this.seen.push(change.seen);
     } else if ('set' in change) Object.assign(this.records, change.set);
     return [];
+  }
+
+  private keepChanges(counts: (change: FileChange) => boolean): void {
+    this.changes.splice(0, this.changes.length, ...this.changes.filter(counts));
   }
 }
 

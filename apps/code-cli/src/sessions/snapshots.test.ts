@@ -203,13 +203,13 @@ test('what the user wrote between two turns, and the second one removed, is not 
   expect(await read('a.txt')).toBe('mine\n');
 });
 
-test('a file of which only one command’s work could be taken back stays as a whole', async () => {
-  await writeFile(file('a.txt'), 'one\n\n\ntwo\n');
-  await change('a.txt', 'ONE\n\n\ntwo\n');
-  await writeFile(file('a.txt'), 'mine\n\n\ntwo\n');
-  await change('a.txt', 'mine\n\n\nTWO\n');
+test('of what a command did to a text only the lines stay that the user has changed since', async () => {
+  await writeFile(file('a.txt'), 'one\n\n\ntwo\n\n\nthree\n');
+  await change('a.txt', 'ONE\n\n\ntwo\n\n\nTHREE\n');
+  await writeFile(file('a.txt'), 'mine\n\n\ntwo\n\n\nTHREE\n');
+  await change('a.txt', 'mine\n\n\nTWO\n\n\nTHREE\n');
   await bringBack(store, folder, waysBack(changes.map((each) => ({ ...each, command: true }))));
-  expect(await read('a.txt')).toBe('mine\n\n\nTWO\n');
+  expect(await read('a.txt')).toBe('mine\n\n\ntwo\n\n\nthree\n');
 });
 
 test('what is written while files are brought back stays, and nothing is brought back then', async () => {

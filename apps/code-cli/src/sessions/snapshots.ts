@@ -155,7 +155,7 @@ export function waysBack(changes: readonly FileChange[]): Return[] {
 /** What it takes to bring files back. */
 export interface Plan {
   moves: StepBack['files'];
-  /** Files that only commands had changed, and then someone else: they stay as they are. */
+  /** Files that only commands had changed, and then someone else, and that can't be merged: they stay as they are. */
   stay: string[];
   /** Files of which some lines stay, or all, since someone else has changed these too. */
   parts: string[];
@@ -171,7 +171,8 @@ async function planReturn(
   refusal?: string,
 ): Promise<Plan> {
   const stay = new Set<string>();
-  /** Lines that stay, and in which state of the file they are. */
+  const parts = new Set<string>();
+  /** Lines that stay if the user agrees, and in which state of the file they are. */
   const unclear = new Map<string, { state: FileState; lines: number[] }[]>();
   const plans = new Map<string, StepBack['files'][number]>();
   const goals = new Map(files.map(({ path, to }) => [path, to]));
@@ -182,6 +183,7 @@ async function planReturn(
   const leave = (path: string) => {
     plans.delete(path);
     unclear.delete(path);
+    parts.delete(path);
     stay.add(path);
   };
   for (const { path, from, to, command, isNew } of files) {
@@ -191,13 +193,14 @@ async function planReturn(
     // Someone else may have taken it all back; what these changes did themselves still has to be.
     if (same(now, to) || (!same(now, from) && same(now, goals.get(path) ?? null))) continue;
     const { state, lines } = await mergeInto(store, now, from, to, isNew);
-    if (lines && command) {
-      // Taken back by half, a text would have gaps.
+    if (lines?.length === 0 && command) {
       leave(path);
       continue;
     }
     plans.set(path, { path, from: plan ? plan.from : now, to: state });
-    if (lines) unclear.set(path, [...(unclear.get(path) ?? []), { state: now, lines }]);
+    if (lines) parts.add(path);
+    // A mere by-product holds nothing up.
+    if (lines && !command) unclear.set(path, [...(unclear.get(path) ?? []), { state: now, lines }]);
   }
   if (unclear.size > 0) {
     const names = await inGroups([...unclear], FILES_AT_ONCE, async ([path, places]) => {
@@ -220,7 +223,7 @@ async function planReturn(
     }
   }
   const moves = [...plans.values()].filter(({ from, to }) => from?.hash !== to?.hash || from?.mode !== to?.mode);
-  const others = new Set([...moves.map(({ path }) => path), ...stay, ...unclear.keys()]);
+  const others = new Set([...moves.map(({ path }) => path), ...stay, ...parts]);
   const forward = new Map(found);
   for (const { path, from, to } of files.toReversed()) {
     if (others.has(path)) continue;
@@ -233,7 +236,7 @@ async function planReturn(
     // Files go first: one may stand where a folder has to be, or the other way round.
     moves: moves.sort((a, b) => Number(a.to !== null) - Number(b.to !== null)),
     stay: [...stay],
-    parts: [...unclear.keys()],
+    parts: [...parts],
     already: already.map(([path, to]) => ({ path, from: forward.get(path) ?? null, to })),
   };
 }
@@ -241,7 +244,8 @@ async function planReturn(
 /**
  * Brings files back. What someone else wrote into them since stays: it is merged when it concerns other
  * words. When it doesn't, nothing at all is written, unless the user has seen that very `refusal` before
- * and goes on: then such places stay as they are. Of a command's by-products the whole file does, always.
+ * and goes on: then such places stay as they are. In what only commands had changed they do at once, since it may
+ * be a mere by-product.
  * Answers what was done, for the way forward, and tells the plan to `planned` before the first file changes.
  */
 export async function bringBack(
@@ -298,7 +302,10 @@ function changedSince(names: readonly string[]): string {
 /** Every byte of a content as a character, whatever the file's characters are. */
 const textOf = async (store: string, state: FileState) => (await keptContent(store, state))?.toString('latin1') ?? '';
 
-/** The state with the change taken back, and the lines that someone else changed too, if any: they stay. */
+/**
+ * The state with the change taken back, and the lines that someone else changed too, if any: they stay. An empty
+ * list stands for the whole file.
+ */
 async function mergeInto(
   store: string,
   now: FileState,

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 import type { IPty } from '@lydell/node-pty';
+import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import * as v from 'valibot';
 import { type CodeHost, perHost } from '../host/code-host';
 import { mustBeFolder } from '../host/folders';
@@ -16,6 +17,7 @@ const MAX_GATHERED = 256 * 1024;
 const MAX_WAITING_BYTES = 1024 * 1024;
 
 interface Terminal {
+  directory: string;
   pty: IPty;
   mark: string;
   output: Buffer[];
@@ -32,6 +34,7 @@ interface Terminals {
   resize(id: string, cols: number, rows: number): void;
   /** Ends the terminal with all that was started in it; nobody has to wait for that. */
   close(id: string): void;
+  closeAll(directory: string): void;
 }
 
 function createTerminals(host: CodeHost): Terminals {
@@ -83,8 +86,8 @@ function createTerminals(host: CodeHost): Terminals {
   });
 
   return {
-    async open(cwd, cols, rows) {
-      await mustBeFolder(cwd);
+    async open(directory, cols, rows) {
+      await mustBeFolder(directory);
       const shell = await host.settings.shell();
       const { spawn } = await import('@lydell/node-pty').catch((error: unknown) => {
         throw new Error('Terminals don’t work on this system. Use another terminal program.', { cause: error });
@@ -93,8 +96,9 @@ function createTerminals(host: CodeHost): Terminals {
       const mark = newMark();
       const env = terminalEnvironment(programEnvironment(mark));
       // Without an encoding it gives bytes, which may end in the middle of a character.
-      const pty = spawn(shell, loginArguments(shell), { name: 'xterm-256color', cols, rows, cwd, env, encoding: null });
-      const terminal: Terminal = { pty, mark, output: [], size: 0, held: true, paused: false, ended: false };
+      const options = { name: 'xterm-256color', cols, rows, cwd: directory, env, encoding: null };
+      const pty = spawn(shell, loginArguments(shell), options);
+      const terminal: Terminal = { directory, pty, mark, output: [], size: 0, held: true, paused: false, ended: false };
       terminals.set(id, terminal);
       pty.onData((data: string | Buffer) => {
         if (!terminals.has(id)) return;
@@ -118,6 +122,9 @@ function createTerminals(host: CodeHost): Terminals {
     write: (id, data) => running(id)?.pty.write(data),
     resize: (id, cols, rows) => running(id)?.pty.resize(cols, rows),
     close: (id) => void close(id),
+    closeAll(directory) {
+      for (const [id, terminal] of terminals) if (terminal.directory === directory) void close(id);
+    },
   };
 }
 
@@ -138,6 +145,12 @@ function terminalEnvironment(outer: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
 }
 
 const terminals = perHost(createTerminals);
+
+/** To be called when a session was deleted. With its last one, nothing leads to a folder of its own and its terminals. */
+export function endTerminals(host: CodeHost, { directory, project, standalone }: ConversationEntry): void {
+  const isReachable = !(project || standalone) || host.sessions.summaries().some((row) => row.directory === directory);
+  if (!isReachable) terminals(host).closeAll(directory);
+}
 
 const id = v.string();
 const size = v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(10_000));
