@@ -110,6 +110,11 @@ function SheetTable({ file, open, index, sheet, active }: SheetTableProps) {
         role="region"
         aria-label={sheet.name}
         onScroll={({ currentTarget }) => setView({ top: currentTarget.scrollTop, height: currentTarget.clientHeight })}
+        onCopy={(event) => {
+          if (!selected) return;
+          event.preventDefault();
+          event.clipboardData.setData('text/plain', textAt(selected.row, selected.column));
+        }}
         onKeyDown={(event) => {
           const next = moveCell(selected, event.key, { rows, columns });
           if (!next || event.ctrlKey || event.metaKey || event.altKey) return;
