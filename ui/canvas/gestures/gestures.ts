@@ -163,7 +163,12 @@ export function followPointer(canvas: Canvas, stage: HTMLElement): () => void {
   stage.addEventListener('pointerup', release, { signal });
   stage.addEventListener('pointercancel', cancel, { signal });
   window.addEventListener('keydown', escape, { signal, capture: true });
-  stage.addEventListener('pointerleave', () => !running && store.setState({ hoverId: undefined }), { signal });
+  const leave = (event: PointerEvent) => {
+    // Near the edge the first move may end outside, where only a captured pointer is heard.
+    if (running) move(event);
+    else store.setState({ hoverId: undefined });
+  };
+  stage.addEventListener('pointerleave', leave, { signal });
   stage.addEventListener('dblclick', (event) => openItem(canvas, event), { signal });
   stage.addEventListener('contextmenu', (event) => openItemMenu(canvas, event), { signal });
   stage.addEventListener('wheel', wheel, { signal, passive: false });

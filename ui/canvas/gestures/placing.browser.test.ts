@@ -131,6 +131,17 @@ test.each<[string, layer: LayerNode, across: number, down: number, isLoose?: boo
   await expectSeenAt(shown);
 });
 
+test('a handle near the edge of the stage follows a hand that leaves it at once', async () => {
+  await showCanvas([part('badge', {})], [], ['badge']);
+  const { x, y, width, height } = seen();
+  pointer('down', x + width, y + height / 2);
+  const { left, right, top } = stage().getBoundingClientRect();
+  const outside = { clientX: right + 9, clientY: top + y + height / 2, buttons: 1, pointerId: 1, ctrlKey: true };
+  stage().dispatchEvent(new PointerEvent('pointerleave', outside));
+  expect(Math.abs(seen().width - (right + 9 - left - x))).toBeLessThan(2);
+  pointer('up', x, y);
+});
+
 test.each(LAYERS)('a layer stays where it is when it is grouped with those beside it: %s', async (_name, layer) => {
   await showCanvas([layer]);
   const before = seen();
