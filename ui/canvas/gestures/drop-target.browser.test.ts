@@ -205,7 +205,8 @@ function drag(what: string, onto: string, at: number, keys: object) {
 
 test('a text on the page can be read in both appearances, and on the card that it is put into', async () => {
   const style = sized(240, 200, { ...free, fill: '#101010' });
-  const { shell } = await showCanvas([box('card', [], { style })]);
+  const back = text('back', { style: { ...free, y: 300 }, typography: { color: '#111113' } });
+  const { shell } = await showCanvas([box('card', [], { style }), back]);
   stage().focus();
   await userEvent.keyboard('t');
   pointer('down', 20, 200);
@@ -221,4 +222,9 @@ test('a text on the page can be read in both appearances, and on the card that i
   dragLayer(id, boxOnStage(drawnLayer('card')).x + 40, 0);
   await vi.waitFor(() => expect(drawnLayer('card').contains(drawnLayer(id))).toBe(true));
   expect(getComputedStyle(drawnLayer(id)).color).toBe('rgb(250, 250, 250)');
+
+  document.documentElement.style.colorScheme = 'dark';
+  const { x, width } = boxOnStage(drawnLayer('back'));
+  dragLayer('back', 40 - x - width / 2, 0);
+  await vi.waitFor(() => expect(getComputedStyle(drawnLayer('back')).color).toBe('rgb(250, 250, 250)'));
 });

@@ -4,7 +4,7 @@ import type { CanvasParts } from '../state/canvas-state';
 import { gradientColorAt, splitTopLevelCommas } from './gradient-color';
 
 const LIGHT_TEXT_COLOR = '#fafafa';
-const DARK_TEXT_COLOR = '#111113';
+export const DARK_TEXT_COLOR = '#111113';
 /** The page's own ground is light or dark as the appearance is, and so is what is written on it. */
 export const PAGE_TEXT_COLOR = `light-dark(${DARK_TEXT_COLOR}, ${LIGHT_TEXT_COLOR})`;
 
