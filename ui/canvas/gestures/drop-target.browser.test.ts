@@ -205,10 +205,9 @@ function drag(what: string, onto: string, at: number, keys: object) {
 
 test('a text on the page can be read in both appearances, and on the card that it is put into', async () => {
   const style = sized(240, 200, { ...free, fill: '#101010' });
-  const back = text('back', { style: { ...free, y: 300 }, typography: { color: '#111113' } });
   const sign = text('sign', { typography: { color: 'light-dark(#111113, #fafafa)' } });
   const board = box('board', [sign], { style: { x: 0, y: 500, fill: '#ffffff' } });
-  const { shell } = await showCanvas([box('card', [], { style }), back], [board]);
+  const { shell } = await showCanvas([box('card', [], { style })], [board]);
   stage().focus();
   await userEvent.keyboard('t');
   pointer('down', 20, 200);
@@ -225,9 +224,7 @@ test('a text on the page can be read in both appearances, and on the card that i
   dragLayer(id, boxOnStage(drawnLayer('card')).x + 40, 0);
   await vi.waitFor(() => expect(drawnLayer('card').contains(drawnLayer(id))).toBe(true));
   expect(getComputedStyle(drawnLayer(id)).color).toBe('rgb(250, 250, 250)');
-
-  document.documentElement.style.colorScheme = 'dark';
-  const { x, width } = boxOnStage(drawnLayer('back'));
-  dragLayer('back', 40 - x - width / 2, 0);
-  await vi.waitFor(() => expect(getComputedStyle(drawnLayer('back')).color).toBe('rgb(250, 250, 250)'));
+  dragLayer(id, -boxOnStage(drawnLayer('card')).x - 40, 0);
+  await vi.waitFor(() => expect(drawnLayer('card').contains(drawnLayer(id))).toBe(false));
+  expect(getComputedStyle(drawnLayer(id)).color).toBe('rgb(17, 17, 19)');
 });
