@@ -1,10 +1,8 @@
 import { findItemInDoc, findLayerInDoc, type LayerPatch } from '@varnok/canvas-core/interface';
-import { textColorAt } from '../gestures/text-color';
+import { TEXT_FONT, textColorAt } from '../gestures/text-color';
 import { endTextEdit, wordsPatch } from '../stage/text-editing';
 import type { CanvasCommands, CanvasParts, DraftText } from '../state/canvas-state';
 import { keepWords, keptWords, releaseWords } from '../state/kept-words';
-
-const TEXT_FONT = '"Manrope", -apple-system, BlinkMacSystemFont, "Segoe UI", sans-serif';
 
 type TextCommands = Pick<CanvasCommands, 'commitDraftText' | 'commitTextEdit' | 'takeKeptWords'>;
 

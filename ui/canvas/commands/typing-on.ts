@@ -1,5 +1,5 @@
 import { openLayer } from '../gestures/gestures';
-import { writeBehind } from '../stage/text-editing';
+import { hasCaret, writeBehind } from '../stage/text-editing';
 import type { Canvas } from '../state/canvas-state';
 
 /** Milliseconds within which somebody who writes presses the next key. */
@@ -21,7 +21,8 @@ export function followTyping(canvas: Canvas, signal: AbortSignal) {
     const last = typed;
     typed = undefined;
     if (editingId || draftText) {
-      if (key === 'Enter' && !event.shiftKey && draftText?.text !== '') typed = { keys: '', at, tools: {} };
+      const isWriting = draftText ? draftText.text !== '' : hasCaret(canvas);
+      if (key === 'Enter' && !event.shiftKey && isWriting) typed = { keys: '', at, tools: {} };
       return;
     }
     const isAtOnce = key === 'Backspace' || key === 'Enter';

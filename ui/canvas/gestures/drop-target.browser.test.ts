@@ -205,20 +205,26 @@ function drag(what: string, onto: string, at: number, keys: object) {
 
 test('a text on the page can be read in both appearances, and on the card that it is put into', async () => {
   const style = sized(240, 200, { ...free, fill: '#101010' });
-  const { shell } = await showCanvas([box('card', [], { style })]);
+  const sign = text('sign', { typography: { color: 'light-dark(#111113, #fafafa)' } });
+  const board = box('board', [sign], { style: { x: 0, y: 500, fill: '#ffffff' } });
+  const { shell } = await showCanvas([box('card', [], { style })], [board]);
   stage().focus();
   await userEvent.keyboard('t');
   pointer('down', 20, 200);
   pointer('up', 20, 200);
   await userEvent.keyboard('Soup{Enter}');
   const { layers = [] } = shell.engine.snapshot().pages[0] ?? {};
-  const id = layers[0]?.id ?? '';
+  const id = layers.at(-1)?.id ?? '';
   onTestFinished(() => document.documentElement.removeAttribute('style'));
   for (const [appearance, color] of Object.entries({ dark: 'rgb(250, 250, 250)', light: 'rgb(17, 17, 19)' })) {
     document.documentElement.style.colorScheme = appearance;
     expect(getComputedStyle(drawnLayer(id)).color).toBe(color);
+    expect(getComputedStyle(drawnLayer('sign')).color).toBe('rgb(17, 17, 19)');
   }
   dragLayer(id, boxOnStage(drawnLayer('card')).x + 40, 0);
   await vi.waitFor(() => expect(drawnLayer('card').contains(drawnLayer(id))).toBe(true));
   expect(getComputedStyle(drawnLayer(id)).color).toBe('rgb(250, 250, 250)');
+  dragLayer(id, -boxOnStage(drawnLayer('card')).x - 40, 0);
+  await vi.waitFor(() => expect(drawnLayer('card').contains(drawnLayer(id))).toBe(false));
+  expect(getComputedStyle(drawnLayer(id)).color).toBe('rgb(17, 17, 19)');
 });

@@ -163,7 +163,12 @@ export function followPointer(canvas: Canvas, stage: HTMLElement): () => void {
   stage.addEventListener('pointerup', release, { signal });
   stage.addEventListener('pointercancel', cancel, { signal });
   window.addEventListener('keydown', escape, { signal, capture: true });
-  stage.addEventListener('pointerleave', () => !running && store.setState({ hoverId: undefined }), { signal });
+  const leave = (event: PointerEvent) => {
+    // Near the edge the first move may end outside, where only a captured pointer is heard.
+    if (running) move(event);
+    else store.setState({ hoverId: undefined });
+  };
+  stage.addEventListener('pointerleave', leave, { signal });
   stage.addEventListener('dblclick', (event) => openItem(canvas, event), { signal });
   stage.addEventListener('contextmenu', (event) => openItemMenu(canvas, event), { signal });
   stage.addEventListener('wheel', wheel, { signal, passive: false });
@@ -197,7 +202,11 @@ function pressHandle(canvas: Canvas, start: PointerInput, event: PointerEvent, h
     : startResize(canvas, start, handle.handle as ResizeHandle);
   const click = () => {
     const below = elementAt(start.clientX, start.clientY, HANDLES);
-    if (!below?.closest('[data-layer-id]')) return;
+    const layer = below?.closest('[data-layer-id]');
+    const { selection } = canvas.store.getState();
+    // Whoever only touched a handle keeps what it belongs to, and doesn't get what that lies in.
+    const isAround = selection.some((id) => layer?.contains(canvas.elements.layerElement(id) ?? null));
+    if (!below || !layer || isAround) return;
     for (const type of ['pointerdown', 'pointerup']) below.dispatchEvent(new PointerEvent(type, event));
   };
   return { move: () => undefined, release: () => undefined, ...gesture, waits: true, click };

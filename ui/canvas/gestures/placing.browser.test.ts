@@ -131,6 +131,28 @@ test.each<[string, layer: LayerNode, across: number, down: number, isLoose?: boo
   await expectSeenAt(shown);
 });
 
+test('a touch of a handle leaves what is selected as it is', async () => {
+  await showCanvas([box('card', [part('badge', { width: '90px' })], { style: { height: '200px' } })], [], ['badge']);
+  const { x, y, width, height } = seen();
+  for (const shiftKey of [false, true]) {
+    pointer('down', x + width + 3, y + height + 3, { shiftKey });
+    pointer('up', x + width + 3, y + height + 3, { shiftKey });
+    await new Promise(requestAnimationFrame);
+    await expect.element(page.getByRole('treeitem', { name: 'badge' })).toHaveAttribute('aria-selected', 'true');
+  }
+});
+
+test('a handle near the edge of the stage follows a hand that leaves it at once', async () => {
+  await showCanvas([part('badge', {})], [], ['badge']);
+  const { x, y, width, height } = seen();
+  pointer('down', x + width, y + height / 2);
+  const { left, right, top } = stage().getBoundingClientRect();
+  const outside = { clientX: right + 9, clientY: top + y + height / 2, buttons: 1, pointerId: 1, ctrlKey: true };
+  stage().dispatchEvent(new PointerEvent('pointerleave', outside));
+  expect(Math.abs(seen().width - (right + 9 - left - x))).toBeLessThan(2);
+  pointer('up', x, y);
+});
+
 test.each(LAYERS)('a layer stays where it is when it is grouped with those beside it: %s', async (_name, layer) => {
   await showCanvas([layer]);
   const before = seen();

@@ -1,4 +1,4 @@
-import { contrastRatio } from '@varnok/canvas-core/interface';
+import { contrastRatio, type LayerNode } from '@varnok/canvas-core/interface';
 import type { Point } from '../stage/viewport';
 import type { CanvasParts } from '../state/canvas-state';
 import { gradientColorAt, splitTopLevelCommas } from './gradient-color';
@@ -7,6 +7,13 @@ const LIGHT_TEXT_COLOR = '#fafafa';
 const DARK_TEXT_COLOR = '#111113';
 /** The page's own ground is light or dark as the appearance is, and so is what is written on it. */
 export const PAGE_TEXT_COLOR = `light-dark(${DARK_TEXT_COLOR}, ${LIGHT_TEXT_COLOR})`;
+
+/** Of all texts that are written on the canvas. */
+export const TEXT_FONT = '"Manrope", -apple-system, BlinkMacSystemFont, "Segoe UI", sans-serif';
+
+/** Whether a text was written on the canvas, and still has the colour that it got on some card. */
+export const hasCardColor = ({ typography }: LayerNode) =>
+  typography?.fontFamily === TEXT_FONT && [LIGHT_TEXT_COLOR, DARK_TEXT_COLOR].includes(String(typography.color));
 
 /** The colour in which a new text can be read where it is put, whatever lies there. */
 export function pickTextColor(stage: HTMLElement | undefined, clientX: number, clientY: number): string {

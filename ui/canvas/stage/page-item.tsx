@@ -107,9 +107,12 @@ function FrameContent({ frame }: { frame: CanvasFrame }) {
   return <div ref={host} className="cv-artboard-shadow-host" tabIndex={UNREACHABLE} />;
 }
 
-/** Designs are always light. What is written on the page's own ground has a colour for each appearance, also in a group. */
+/**
+ * Designs are always light. What is written on the page's own ground has a colour for each appearance, also in a group
+ * that shows this ground.
+ */
 function followsAppearance(layer: LayerNode): boolean {
-  if (layer.kind === 'frame') return layer.children.some(followsAppearance);
+  if (layer.kind === 'frame') return !layer.style?.fill && layer.children.some(followsAppearance);
   return String(layer.typography?.color).startsWith('light-dark(');
 }
 

@@ -51,6 +51,7 @@ test.each([
   ['a new paragraph', 'Salad{Enter}{Enter}Bread{Enter}{Enter}Roll', 'Salad\n\nBread\n\nRoll'],
   ['Backspace', 'Salad{Enter}{Backspace}s', 'Salads'],
   ['a single key for a tool', 'Salad{Enter}r', 'Salad'],
+  ['Enter, where one only looked,', '{Enter}{Enter}Bread', 'Bread'],
 ])('after Enter %s is no loss', async (_, keys, content) => {
   const { layer } = await edit();
   await userEvent.keyboard(keys);

@@ -85,6 +85,12 @@ export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void
   } else selectionOf(element)?.selectAllChildren(element);
 }
 
+/** Whether the caret stands between the letters. In a text that was only looked at all of them are still selected. */
+export function hasCaret({ store }: CanvasParts): boolean {
+  const element = edits.get(store)?.element;
+  return Boolean(element && selectionOf(element)?.isCollapsed);
+}
+
 /** Adds words to the text that is edited, and lets the user go on behind them. */
 export function writeBehind({ store }: CanvasParts, words: string) {
   const element = edits.get(store)?.element;
