@@ -2,8 +2,11 @@ import { type Hunk, hunksBetween, splitLines } from '@varnok/desktop/shared/hunk
 import { unifiedDiff } from './line-diff';
 import { ownChange, type TextStep } from './own-change';
 
-/** Comparing a long text takes some hundredths of a second, in which the host answers nobody. */
-const MOST_TRIES = 16;
+/** Milliseconds after which no other try begins: meanwhile the host answers nobody, and one may take as long. */
+const LONGEST = 100;
+
+/** Otherwise whoever adds a line below the last one would change that too. */
+const closed = (text: string) => (/[^\n]$/.test(text) ? `${text}\n` : text);
 
 /**
  * What the steps of one side did, amid the words of others as they are `now`: a sentence may have been half typed at
@@ -12,14 +15,16 @@ const MOST_TRIES = 16;
 export function currentDiff(steps: readonly TextStep[], now?: string) {
   const left = ownChange(steps);
   let diff = unifiedDiff(left.before, left.after);
-  if (now === undefined) return diff;
+  // Of a file that the steps deleted nothing is left to go on with: another one has its name now.
+  if (now === undefined || left.after === '') return diff;
   const next = splitLines(now);
   let lines = splitLines(steps.at(-1)?.after ?? '');
-  let tries = 0;
+  const { additions, deletions } = unifiedDiff(closed(left.before), closed(left.after));
+  if (additions + deletions === 0) return diff;
+  const start = performance.now();
   /** Takes in what others have changed, from the end on; if not all of it can be, one half after the other. */
   const takeIn = (hunks: readonly Hunk[]) => {
-    if (hunks.length === 0 || tries === MOST_TRIES) return;
-    tries += 1;
+    if (hunks.length === 0 || performance.now() - start > LONGEST) return;
     const later = [...lines];
     for (const { oldFrom, oldTo, newFrom, newTo } of hunks) {
       later.splice(oldFrom, oldTo - oldFrom, ...next.slice(newFrom, newTo));
@@ -27,7 +32,7 @@ export function currentDiff(steps: readonly TextStep[], now?: string) {
     const text = later.join('');
     const { before, after } = ownChange([...steps, { before: text, after: text }]);
     const found = unifiedDiff(before, after);
-    if (found.additions === diff.additions && found.deletions === diff.deletions) [lines, diff] = [later, found];
+    if (found.additions === additions && found.deletions === deletions) [lines, diff] = [later, found];
     else if (hunks.length > 1) {
       const half = hunks.length >> 1;
       takeIn(hunks.slice(0, half));
