@@ -5,8 +5,13 @@ import { ownChange, type TextStep } from './own-change';
 /** Milliseconds after which no other try begins: meanwhile the host answers nobody, and one may take as long. */
 const LONGEST = 100;
 
-/** Otherwise whoever adds a line below the last one would change that too. */
 const closed = (text: string) => (/[^\n]$/.test(text) ? `${text}\n` : text);
+
+/** Whoever adds a line below a last one without an end doesn't change that. */
+function diffOf({ before, after }: TextStep) {
+  const diff = unifiedDiff(closed(before), closed(after));
+  return diff.patch === '' ? unifiedDiff(before, after) : diff;
+}
 
 /**
  * What the steps of one side did, amid the words of others as they are `now`: a sentence may have been half typed at
@@ -14,13 +19,11 @@ const closed = (text: string) => (/[^\n]$/.test(text) ? `${text}\n` : text);
  */
 export function currentDiff(steps: readonly TextStep[], now?: string) {
   const left = ownChange(steps);
-  let diff = unifiedDiff(left.before, left.after);
+  let diff = diffOf(left);
   // Of a file that the steps deleted nothing is left to go on with: another one has its name now.
   if (now === undefined || left.after === '') return diff;
   const next = splitLines(now);
   let lines = splitLines(steps.at(-1)?.after ?? '');
-  const { additions, deletions } = unifiedDiff(closed(left.before), closed(left.after));
-  if (additions + deletions === 0) return diff;
   const start = performance.now();
   /** Takes in what others have changed, from the end on; if not all of it can be, one half after the other. */
   const takeIn = (hunks: readonly Hunk[]) => {
@@ -30,9 +33,8 @@ export function currentDiff(steps: readonly TextStep[], now?: string) {
       later.splice(oldFrom, oldTo - oldFrom, ...next.slice(newFrom, newTo));
     }
     const text = later.join('');
-    const { before, after } = ownChange([...steps, { before: text, after: text }]);
-    const found = unifiedDiff(before, after);
-    if (found.additions === additions && found.deletions === deletions) [lines, diff] = [later, found];
+    const found = diffOf(ownChange([...steps, { before: text, after: text }]));
+    if (found.additions === diff.additions && found.deletions === diff.deletions) [lines, diff] = [later, found];
     else if (hunks.length > 1) {
       const half = hunks.length >> 1;
       takeIn(hunks.slice(0, half));
