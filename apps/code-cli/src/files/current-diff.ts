@@ -4,6 +4,8 @@ import { ownChange, type TextStep } from './own-change';
 
 /** Milliseconds after which no other try begins: meanwhile the host answers nobody, and one may take as long. */
 const LONGEST = 100;
+/** Lines. In a text that is nearly all new others have hardly anything of their own, and looking for it takes longest. */
+const MOST_CHANGED = 2000;
 
 const closed = (text: string) => (/[^\n]$/.test(text) ? `${text}\n` : text);
 
@@ -18,13 +20,13 @@ function diffOf({ before, after }: TextStep) {
  * the last step. Where others have changed the lines of the steps themselves, these are shown as they were left.
  */
 export function currentDiff(steps: readonly TextStep[], now?: string) {
+  const start = performance.now();
   const left = ownChange(steps);
   let diff = diffOf(left);
   // Of a file that the steps deleted nothing is left to go on with: another one has its name now.
-  if (now === undefined || left.after === '') return diff;
+  if (now === undefined || left.after === '' || diff.additions + diff.deletions > MOST_CHANGED) return diff;
   const next = splitLines(now);
   let lines = splitLines(steps.at(-1)?.after ?? '');
-  const start = performance.now();
   /** Takes in what others have changed, from the end on; if not all of it can be, one half after the other. */
   const takeIn = (hunks: readonly Hunk[]) => {
     if (hunks.length === 0 || performance.now() - start > LONGEST) return;
