@@ -124,6 +124,9 @@ test.each<[string, string, string, string, string]>([
     'one\ntwo 3\nnew\nlast',
   ],
   ['a line above the same words', 'one\ntwo\n', 'one\nTwo\n', 'one\nnew\ntwo\n', 'one\nnew\nTwo\n'],
+  ['a paragraph below the same sentence', 'One.\n', 'One, two.\n', 'One, 2.\n\nNew.\n', 'One, two.\n\nNew.\n'],
+  ['lines around the same words', 'f(a);\n', 'f(b);\n', 'if (a) {\n  f(c);\n}\n', 'if (a) {\nf(b);\n}\n'],
+  ['lines that both have added', 'one\n', 'ONE\nnew\n', 'One\nnew\nmore\n', 'ONE\nnew\nmore\n'],
   ['one line anew as several', '<p>one</p>\n', '<p>ONE</p>\n', '<p>\n  two\n</p>\n', '<p>ONE</p>\n'],
 ])('a text whose words stay takes in what the other side has changed: %s', (_, before, kept, other, expected) => {
   const changes = changesApart(before, kept, other);

@@ -1,4 +1,5 @@
 import { ChangeSet, EditorSelection, type EditorState, Text, type TransactionSpec } from '@codemirror/state';
+import { changedLines } from './added-lines';
 import { type TextChange, textChanges } from './text-changes';
 
 const BYTE_ORDER_MARK = '\ufeff';
@@ -87,45 +88,51 @@ export function takeIn({ doc, selection }: EditorState, changes: ChangeSet): Tra
 export function changesApart(before: string, kept: string, other: string): ChangeSet {
   // Where nothing was changed, it isn't known what both began with.
   if (kept === before) return ChangeSet.empty(kept.length);
-  const own = changeSetBetween(before, kept);
-  const changes = textChanges(before, other).flatMap((change): TextChange[] => {
-    const [words, lines] = addedLines(before, change);
-    const isApart = words && !meet(before, own, toChangeSet(before, [words]));
-    return [
-      ...(isApart ? [{ ...words, from: own.mapPos(words.from), to: own.mapPos(words.to) }] : []),
-      ...(lines ? [linesAt(kept, own.mapPos(lines.from, lines.isBelow ? 1 : -1), lines.text)] : []),
-    ];
+  const owns = textChanges(before, kept);
+  const own = toChangeSet(before, owns);
+  const known = new Map(
+    changedLines(before, kept).flatMap(({ from, to, insert }) => (from === to ? [[from, insert]] : [])),
+  );
+  let passed = 0;
+  const isApart = (change: TextChange) => {
+    while ((owns[passed]?.from ?? Infinity) <= change.from) passed += 1;
+    // Only those before and after it can meet it.
+    const near = owns.slice(Math.max(0, passed - 1), passed + 1);
+    return !meet(before, toChangeSet(before, near), toChangeSet(before, [change]));
+  };
+  const changes = changedLines(before, other).flatMap((change): TextChange[] => {
+    const { from, to, insert } = change;
+    if (from < to) {
+      const words = changedWords(before, change).filter(isApart);
+      return words.map((each) => ({ ...each, from: own.mapPos(each.from), to: own.mapPos(each.to) }));
+    }
+    const lines = withoutKnown(insert, known.get(from) ?? '');
+    if (lines === '') return [];
+    const start = kept.slice(0, own.mapPos(from, 1)).lastIndexOf('\n') + 1;
+    return [linesAt(kept, from === before.length ? kept.length : start, lines)];
   });
   return toChangeSet(kept, changes);
 }
 
-interface AddedLines {
-  from: number;
-  text: string;
-  /** They follow the line in which they begin. */
-  isBelow: boolean;
+/** Of a line, or of several that are more or fewer now: these belong together. */
+function changedWords(text: string, { from, to, insert }: TextChange): TextChange[] {
+  const old = text.slice(from, to);
+  if (insert === '' || old.slice(0, -1).includes('\n')) return [{ from, to, insert }];
+  const changes = textChanges(old.replace(/\n$/, ''), insert.replace(/\n$/, ''));
+  return changes.map((change) => ({ ...change, from: from + change.from, to: from + change.to }));
 }
 
-/** A change of words, and the lines that were added with it. */
-function addedLines(text: string, change: TextChange): [words?: TextChange, lines?: AddedLines] {
-  const { from, to, insert } = change;
-  const isAtStart = from === 0 || text[from - 1] === '\n';
-  const isAtEnd = to === text.length || text[to] === '\n';
-  if (from === to && isAtStart && (isAtEnd || insert.endsWith('\n'))) {
-    return [undefined, { from, text: insert, isBelow: isAtEnd }];
-  }
-  const end = insert.indexOf('\n');
-  // Otherwise a line was written anew as several, which belong together.
-  const isWrittenOn = isAtEnd && !isAtStart && end >= 0 && !text.slice(from, to).includes('\n');
-  if (!isWrittenOn) return [change];
-  const words = end > 0 || from < to ? { from, to, insert: insert.slice(0, end) } : undefined;
-  return [words, { from: to, text: insert.slice(end), isBelow: true }];
+/** Both sides may have added the same lines, and one of them have gone on below. */
+function withoutKnown(lines: string, known: string): string {
+  const closed = (text: string) => (text === '' || text.endsWith('\n') ? text : `${text}\n`);
+  if (closed(known).startsWith(closed(lines))) return '';
+  return closed(lines).startsWith(closed(known)) ? lines.slice(closed(known).length) : lines;
 }
 
 /** Whole lines stay whole where others stand around them now. */
 function linesAt(text: string, at: number, lines: string): TextChange {
-  const start = at > 0 && text[at - 1] !== '\n' && !lines.startsWith('\n') ? '\n' : '';
-  const end = at < text.length && text[at] !== '\n' && !lines.endsWith('\n') ? '\n' : '';
+  const start = at > 0 && text[at - 1] !== '\n' ? '\n' : '';
+  const end = at < text.length && !lines.endsWith('\n') ? '\n' : '';
   return { from: at, to: at, insert: start + lines + end };
 }
 

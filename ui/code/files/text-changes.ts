@@ -28,6 +28,14 @@ export function textChanges(before: string, after: string): TextChange[] {
     .map(({ from, old, now }) => ({ from, to: from + old.length, insert: now }));
 }
 
+/** The same in whole lines. */
+export const lineChanges = (before: string, after: string): TextChange[] =>
+  differing({ from: 0, old: before, now: after }, splitLines, withoutStrays).map(({ from, old, now }) => ({
+    from,
+    to: from + old.length,
+    insert: now,
+  }));
+
 /** With all that stands between them. Letters of scripts that have no blanks between words stand alone. */
 const splitWords = (text: string): string[] => text.match(/\p{Lo}\p{M}*|[\p{L}\p{M}\p{N}_]+|[^\S\n]+|[^]/gu) ?? [];
 
