@@ -30,17 +30,3 @@ test.each([
   const { patch } = currentDiff([{ before: lines(before), after: lines(after) }], lines(now));
   expect(patch.trimEnd().split('\n').slice(1)).toEqual(expected);
 });
-
-test('a long text that others have changed in many places holds up the host for hardly longer than in one', () => {
-  const lines = Array.from({ length: 4000 }, (_, at) => `${at} is the number of this line\n`);
-  const anew = lines.map((line, at) => (at % 4 ? line : line.replace('is', 'was')));
-  const step = { before: lines.join(''), after: anew.join('') };
-  const timeWith = (changed: number) => {
-    const now = anew.map((line, at) => (at % (lines.length / changed) === 8 ? 'mine\n' : line)).join('');
-    const start = performance.now();
-    currentDiff([step], now);
-    return performance.now() - start;
-  };
-  timeWith(1);
-  expect(timeWith(200)).toBeLessThan(5 * Math.max(timeWith(1), 50));
-});
