@@ -245,6 +245,8 @@ const watcher: PageWatcher = {
     if (described) open(described);
   },
   showCaret(shown) {
+    // The page may have taken it over for its components.
+    noCaret.disabled = shown;
     const others = document.adoptedStyleSheets.filter((sheet) => sheet !== noCaret);
     document.adoptedStyleSheets = shown ? others : [...others, noCaret];
   },

@@ -118,6 +118,13 @@ test('keys go to the page alone but for F6, and Tab leads out behind its last fi
   await expect.poll(() => page.evaluate('document.activeElement.id')).toBe('after');
   expect(await page.evaluate('keys')).toEqual(['F6']);
   await expect.poll(caret).toBe('rgba(0, 0, 0, 0)');
+  // Components of a page may take over its sheets.
+  await inSite(`document.querySelector('p').attachShadow({ mode: 'open' }).innerHTML = '<input>';
+    document.querySelector('p').shadowRoot.adoptedStyleSheets = [...document.adoptedStyleSheets]`);
+  view.focus();
+  await expect
+    .poll(() => inSite("getComputedStyle(document.querySelector('p').shadowRoot.firstChild).caretColor"))
+    .toBe('rgb(0, 0, 0)');
 });
 
 test('composed text, and what the clipboards hold, pass between page and user', async () => {
