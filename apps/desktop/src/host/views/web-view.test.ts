@@ -389,8 +389,14 @@ test('a form is sent again only when its user wants that', async () => {
   await inSite('document.body.innerHTML = "<form method=post>"; document.forms[0].submit()');
   await expect.poll(() => orders).toBe(1);
   await expect.poll(() => view.loading).toBe(false);
+  await page.locator('#before').click();
   view.reload();
-  await press(page, 'Cancel');
+  await appears(page, 'button', 'Cancel');
+  // Whoever comes to the page comes to the question.
+  view.focus();
+  await expect.poll(() => page.evaluate('document.activeElement.dataset.view')).not.toBe('tab');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => page.evaluate('document.activeElement.dataset.view')).toBe('tab');
   view.reload();
   await press(page, 'Send again');
   await expect.poll(() => orders).toBe(2);
