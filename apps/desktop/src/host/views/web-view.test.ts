@@ -38,6 +38,7 @@ const framed = (
 ) => `<!doctype html><style>body { margin: 0 } iframe { width: 500px; height: 400px; border: 0 }</style>
   <iframe src="http://${host.replace('localhost', '127.0.0.1')}/"></iframe>
   <script>onmessage = ({ data }) => (document.title = data);</script>`;
+const PLACE = { x: 100, y: 50, width: 500, height: 400 };
 /** Where the site's parts are in the window. */
 const AT = {
   name: [130, 80],
@@ -76,7 +77,7 @@ beforeAll(async () => {
   [browser, page] = await connect(devToolsPort);
   driver = await page.context().newCDPSession(page);
   view = await opened.main.addView('persist:test', 'tab');
-  view.place({ x: 100, y: 50, width: 500, height: 400 });
+  view.place(PLACE);
 });
 beforeEach(async () => {
   await view.load(`${site}/`);
@@ -425,6 +426,10 @@ test('a site learns who comes from the address, else from its user', async () =>
   await appears(page, 'textbox', 'Name');
   await page.keyboard.type('Ada');
   await page.keyboard.press('Tab');
+  // Whoever looks at another tab meanwhile finds it as it was.
+  view.place(null);
+  view.place(PLACE);
+  await pause(300);
   await page.keyboard.type('boat');
   await page.keyboard.press('Enter');
   await opening;

@@ -31,13 +31,17 @@ const OWN: Partial<Record<PageQuestion['type'], { message: string; buttons: read
   },
 };
 
+export interface PageDialog {
+  answer: Promise<PageAnswer | undefined>;
+  /** It goes with the tab's place in the interface. */
+  readonly drawn: boolean;
+  dismiss(): void;
+}
+
 /** A page's own dialog. It covers that page and nothing else, and can be closed from outside. */
-export function drawPageDialog(
-  view: string,
-  { type, site, message, text }: PageQuestion,
-): { answer: Promise<PageAnswer | undefined>; dismiss: () => void } {
+export function drawPageDialog(view: string, { type, site, message, text }: PageQuestion): PageDialog {
   const over = document.querySelector<HTMLElement>(`[data-view="${CSS.escape(view)}"]`);
-  if (!over) return { answer: Promise.resolve(undefined), dismiss: () => undefined };
+  if (!over) return { answer: Promise.resolve(undefined), drawn: false, dismiss: () => undefined };
   let settle = (_answer?: PageAnswer): void => undefined;
   const settled = new Promise<PageAnswer | undefined>((resolve) => (settle = resolve));
 
@@ -80,7 +84,13 @@ export function drawPageDialog(
     }
     remove();
   };
-  return { answer: settled.finally(close), dismiss: () => settle() };
+  return {
+    answer: settled.finally(close),
+    get drawn() {
+      return box.isConnected;
+    },
+    dismiss: () => settle(),
+  };
 }
 
 function fieldsOf(type: PageQuestion['type'], text: string): HTMLInputElement[] {
