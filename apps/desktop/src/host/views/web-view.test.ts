@@ -331,6 +331,21 @@ test('a list opens in the interface, and its choice reaches the page', async () 
   await expect.poll(() => inSite('scrollY')).toBeGreaterThan(0);
 });
 
+test('a page that writes itself anew is served as before', async () => {
+  await inSite(`const html = document.documentElement.outerHTML;
+    document.open(); document.write(html.replace('Site', 'Written')); document.close()`);
+  await expect.poll(() => view.title).toBe('Written');
+  await click(AT.list);
+  await page.locator('[data-view] select').selectOption('Two');
+  await expect.poll(() => inSite('document.querySelector("#list").value')).toBe('Two');
+  await page.keyboard.press('Escape');
+  const menus = vi.fn();
+  const stop = view.onContextMenu(menus);
+  await click(AT.link, 'right');
+  await expect.poll(() => menus.mock.calls.length).toBe(1);
+  stop();
+});
+
 test('a middle click pastes once what was selected last, and the wheel zooms with Ctrl', async () => {
   const pasted = () => inSite('document.querySelector("#copy").value');
   await page.locator('#field').fill('new');
@@ -395,7 +410,7 @@ test('a form is sent again only when its user wants that', async () => {
   await appears(page, 'button', 'Cancel');
   // Whoever comes to the page comes to the question.
   view.focus();
-  await expect.poll(() => page.evaluate('document.activeElement.dataset.view')).not.toBe('tab');
+  await expect.poll(() => page.evaluate('document.activeElement.parentElement.dataset.view')).toBe('tab');
   await page.keyboard.press('Escape');
   await expect.poll(() => page.evaluate('document.activeElement.dataset.view')).toBe('tab');
   view.reload();
