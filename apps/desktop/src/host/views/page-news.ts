@@ -94,6 +94,18 @@ export function pageReporter(report: (news: ReportedNews) => void): PageReporter
       frame.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
         if (suggesting?.contextId === executionContextId) suggesting = undefined;
       });
+      // A document that is written anew has lost its listeners, as the texts of older editors are.
+      frame.on('Page.documentOpened', async ({ frame: { id: frameId } }) => {
+        try {
+          const { executionContextId: contextId } = await frame.send('Page.createIsolatedWorld', {
+            frameId,
+            worldName: WORLD,
+          });
+          await frame.send('Runtime.evaluate', { contextId, expression: watcherScript });
+        } catch {
+          // It may be gone by then.
+        }
+      });
       await Promise.all([
         // Bindings of a world reach it only while contexts are followed.
         frame.send('Runtime.enable'),

@@ -112,7 +112,10 @@ function watchTitle(): void {
   tell({ kind: 'title', title: told.slice(0, LONGEST_TITLE) });
 }
 
-const options = { capture: true, passive: false };
+// It runs again in a document that is written anew, where most listeners are gone, but perhaps not all.
+(globalThis as Partial<PageWatcher>).end?.();
+const listening = new AbortController();
+const options = { capture: true, passive: false, signal: listening.signal };
 window.addEventListener('mousemove', tellPointer, options);
 for (const type of ['focusin', 'input', 'keyup', 'mouseup'] as const) window.addEventListener(type, tellCaret, options);
 // A page can make up events of its own: then nobody has copied, or asked for a menu.
@@ -158,10 +161,14 @@ window.addEventListener(
       turned = 0;
     });
   },
-  { capture: true, passive: true },
+  { ...options, passive: true },
 );
 
-document.addEventListener('fullscreenchange', () => document.fullscreenElement && tell({ kind: 'full-screen' }), true);
+document.addEventListener(
+  'fullscreenchange',
+  () => document.fullscreenElement && tell({ kind: 'full-screen' }),
+  options,
+);
 
 /** The control's own list would open where nobody sees it. */
 let opened: OpenedControl | undefined;
@@ -231,6 +238,8 @@ export interface PageWatcher {
   suggest(): void;
   /** A caret promises that words go there. */
   showCaret(shown: boolean): void;
+  /** Tells nothing any longer. */
+  end(): void;
 }
 const noCaret = new CSSStyleSheet();
 noCaret.replaceSync('* { caret-color: transparent !important; }');
@@ -245,8 +254,14 @@ const watcher: PageWatcher = {
     if (described) open(described);
   },
   showCaret(shown) {
+    // The page may have taken it over for its components.
+    noCaret.disabled = shown;
     const others = document.adoptedStyleSheets.filter((sheet) => sheet !== noCaret);
     document.adoptedStyleSheets = shown ? others : [...others, noCaret];
+  },
+  end() {
+    listening.abort();
+    watcher.showCaret(true);
   },
 };
 Object.assign(globalThis, watcher);

@@ -11,7 +11,7 @@ export interface WidgetOptions {
 export interface ViewWidgets {
   /** Whether a dialog is open, which may hold the page up. */
   readonly asking: boolean;
-  /** Draws an open dialog again, in an interface that was loaded anew. */
+  /** Draws an open dialog again where the interface has lost it. */
   redraw(): void;
   /** A question of our own about the page. Nothing is answered while a dialog is open, or once this one is dropped. */
   ask(question: PageQuestion): Promise<PageAnswer | undefined>;
@@ -28,9 +28,9 @@ interface OpenDialog {
 export function viewWidgets(page: Session, { view, hiddenWorld }: WidgetOptions): ViewWidgets {
   let open: OpenDialog | undefined;
 
-  async function draw(dialog: OpenDialog): Promise<void> {
+  async function draw(dialog: OpenDialog, again = false): Promise<void> {
     open = dialog;
-    const answer = await hiddenWorld('askForPage', view, dialog.question).catch(() => undefined);
+    const answer = await hiddenWorld('askForPage', view, dialog.question, again).catch(() => undefined);
     // An agent may have been first.
     if (answer && open === dialog) dialog.answer(answer);
   }
@@ -54,7 +54,7 @@ export function viewWidgets(page: Session, { view, hiddenWorld }: WidgetOptions)
       return open !== undefined;
     },
     redraw() {
-      if (open) void draw(open);
+      if (open) void draw(open, true);
     },
     ask: (question) =>
       new Promise((resolve) => {

@@ -38,6 +38,7 @@ const framed = (
 ) => `<!doctype html><style>body { margin: 0 } iframe { width: 500px; height: 400px; border: 0 }</style>
   <iframe src="http://${host.replace('localhost', '127.0.0.1')}/"></iframe>
   <script>onmessage = ({ data }) => (document.title = data);</script>`;
+const PLACE = { x: 100, y: 50, width: 500, height: 400 };
 /** Where the site's parts are in the window. */
 const AT = {
   name: [130, 80],
@@ -76,7 +77,7 @@ beforeAll(async () => {
   [browser, page] = await connect(devToolsPort);
   driver = await page.context().newCDPSession(page);
   view = await opened.main.addView('persist:test', 'tab');
-  view.place({ x: 100, y: 50, width: 500, height: 400 });
+  view.place(PLACE);
 });
 beforeEach(async () => {
   await view.load(`${site}/`);
@@ -118,6 +119,13 @@ test('keys go to the page alone but for F6, and Tab leads out behind its last fi
   await expect.poll(() => page.evaluate('document.activeElement.id')).toBe('after');
   expect(await page.evaluate('keys')).toEqual(['F6']);
   await expect.poll(caret).toBe('rgba(0, 0, 0, 0)');
+  // Components of a page may take over its sheets.
+  await inSite(`document.querySelector('p').attachShadow({ mode: 'open' }).innerHTML = '<input>';
+    document.querySelector('p').shadowRoot.adoptedStyleSheets = [...document.adoptedStyleSheets]`);
+  view.focus();
+  await expect
+    .poll(() => inSite("getComputedStyle(document.querySelector('p').shadowRoot.firstChild).caretColor"))
+    .toBe('rgb(0, 0, 0)');
 });
 
 test('composed text, and what the clipboards hold, pass between page and user', async () => {
@@ -323,6 +331,21 @@ test('a list opens in the interface, and its choice reaches the page', async () 
   await expect.poll(() => inSite('scrollY')).toBeGreaterThan(0);
 });
 
+test('a page that writes itself anew is served as before', async () => {
+  await inSite(`const html = document.documentElement.outerHTML;
+    document.open(); document.write(html.replace('Site', 'Written')); document.close()`);
+  await expect.poll(() => view.title).toBe('Written');
+  await click(AT.list);
+  await page.locator('[data-view] select').selectOption('Two');
+  await expect.poll(() => inSite('document.querySelector("#list").value')).toBe('Two');
+  await page.keyboard.press('Escape');
+  const menus = vi.fn();
+  const stop = view.onContextMenu(menus);
+  await click(AT.link, 'right');
+  await expect.poll(() => menus.mock.calls.length).toBe(1);
+  stop();
+});
+
 test('a middle click pastes once what was selected last, and the wheel zooms with Ctrl', async () => {
   const pasted = () => inSite('document.querySelector("#copy").value');
   await page.locator('#field').fill('new');
@@ -382,8 +405,14 @@ test('a form is sent again only when its user wants that', async () => {
   await inSite('document.body.innerHTML = "<form method=post>"; document.forms[0].submit()');
   await expect.poll(() => orders).toBe(1);
   await expect.poll(() => view.loading).toBe(false);
+  await page.locator('#before').click();
   view.reload();
-  await press(page, 'Cancel');
+  await appears(page, 'button', 'Cancel');
+  // Whoever comes to the page comes to the question.
+  view.focus();
+  await expect.poll(() => page.evaluate('document.activeElement.parentElement.dataset.view')).toBe('tab');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => page.evaluate('document.activeElement.dataset.view')).toBe('tab');
   view.reload();
   await press(page, 'Send again');
   await expect.poll(() => orders).toBe(2);
@@ -412,6 +441,10 @@ test('a site learns who comes from the address, else from its user', async () =>
   await appears(page, 'textbox', 'Name');
   await page.keyboard.type('Ada');
   await page.keyboard.press('Tab');
+  // Whoever looks at another tab meanwhile finds it as it was.
+  view.place(null);
+  view.place(PLACE);
+  await pause(300);
   await page.keyboard.type('boat');
   await page.keyboard.press('Enter');
   await opening;

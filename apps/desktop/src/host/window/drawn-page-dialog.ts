@@ -31,13 +31,17 @@ const OWN: Partial<Record<PageQuestion['type'], { message: string; buttons: read
   },
 };
 
+export interface PageDialog {
+  answer: Promise<PageAnswer | undefined>;
+  /** It goes with the tab's place in the interface. */
+  readonly drawn: boolean;
+  dismiss(): void;
+}
+
 /** A page's own dialog. It covers that page and nothing else, and can be closed from outside. */
-export function drawPageDialog(
-  view: string,
-  { type, site, message, text }: PageQuestion,
-): { answer: Promise<PageAnswer | undefined>; dismiss: () => void } {
-  const over = document.querySelector(`[data-view="${CSS.escape(view)}"]`);
-  if (!over) return { answer: Promise.resolve(undefined), dismiss: () => undefined };
+export function drawPageDialog(view: string, { type, site, message, text }: PageQuestion): PageDialog {
+  const over = document.querySelector<HTMLElement>(`[data-view="${CSS.escape(view)}"]`);
+  if (!over) return { answer: Promise.resolve(undefined), drawn: false, dismiss: () => undefined };
   let settle = (_answer?: PageAnswer): void => undefined;
   const settled = new Promise<PageAnswer | undefined>((resolve) => (settle = resolve));
 
@@ -56,25 +60,37 @@ export function drawPageDialog(
     ...fields,
     draw('div', { class: 'actions' }, ...buttons),
   );
-  // Whoever writes elsewhere goes on writing.
-  const wanted = document.activeElement === over;
   const remove = drawAside(over, draw('div', { class: 'drawn-dialog page-dialog' }, box), (event) => {
     if (event.key !== 'Escape' && !(event.key === 'Enter' && fields.some((field) => field.matches(':focus')))) return;
     event.preventDefault();
     if (event.key === 'Enter') accept();
     else refuse();
   });
-  if (wanted) (fields[0] ?? ok).focus();
+  const goIn = () => (fields[0] ?? ok).focus();
+  // Whoever writes elsewhere goes on writing.
+  if (document.activeElement === over) goIn();
+  // Whoever comes to the page later would write below the dialog.
+  const entered = ({ target, relatedTarget }: FocusEvent) => {
+    if (target === over && !(relatedTarget instanceof Node && over.contains(relatedTarget))) goIn();
+  };
+  over.addEventListener('focusin', entered);
   // What is typed takes the place of the proposal.
   fields[0]?.select();
   const close = () => {
+    over.removeEventListener('focusin', entered);
     // Whoever was in the dialog goes on in the page.
     if (over !== document.activeElement && over.contains(document.activeElement)) {
       over.shadowRoot?.querySelector('textarea')?.focus({ preventScroll: true });
     }
     remove();
   };
-  return { answer: settled.finally(close), dismiss: () => settle() };
+  return {
+    answer: settled.finally(close),
+    get drawn() {
+      return box.isConnected;
+    },
+    dismiss: () => settle(),
+  };
 }
 
 function fieldsOf(type: PageQuestion['type'], text: string): HTMLInputElement[] {

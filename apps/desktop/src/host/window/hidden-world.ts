@@ -3,7 +3,7 @@ import type { FileDialogOptions, FileStep, FolderView } from '../system/file-dia
 import { keepKeysFromPage } from './drawn-dialog';
 import { drawFileDialog, type FileDialog } from './drawn-file-dialog';
 import { type DrawnItem, drawMenu } from './drawn-menu';
-import { drawPageDialog, type PageAnswer, type PageQuestion } from './drawn-page-dialog';
+import { drawPageDialog, type PageAnswer, type PageDialog, type PageQuestion } from './drawn-page-dialog';
 import { drawQuestion } from './drawn-question';
 
 /*
@@ -16,8 +16,11 @@ export interface HiddenWorld {
   ask(id: number, question: Question): Promise<number>;
   /** Closes a question; its answer is then the cancel button. */
   dismiss(id: number): void;
-  /** The dialog of a page in a tab; nothing when it was closed from outside. */
-  askForPage(view: string, question: PageQuestion): Promise<PageAnswer | undefined>;
+  /**
+   * The dialog of a page in a tab; nothing when it was closed from outside. Asked `again`, one that
+   * is still there stays as it is, and answers whoever asked first.
+   */
+  askForPage(view: string, question: PageQuestion, again?: boolean): Promise<PageAnswer | undefined>;
   dismissForPage(view: string): void;
   /** A popup menu over a tab, at a point of its page; answers the place of the chosen entry. */
   popup(view: string, items: DrawnItem[], x: number, y: number): Promise<number | undefined>;
@@ -35,7 +38,7 @@ export interface HiddenWorld {
 }
 
 const questions = new Map<number, () => void>();
-const pageDialogs = new Map<string, () => void>();
+const pageDialogs = new Map<string, PageDialog>();
 const files = new Map<number, File>();
 let fileDialog: FileDialog | undefined;
 
@@ -48,14 +51,16 @@ const world: HiddenWorld = {
   dismiss(id) {
     questions.get(id)?.();
   },
-  async askForPage(view, question) {
-    pageDialogs.get(view)?.();
-    const { answer, dismiss } = drawPageDialog(view, question);
-    pageDialogs.set(view, dismiss);
-    return await answer;
+  async askForPage(view, question, again) {
+    const last = pageDialogs.get(view);
+    if (again && last?.drawn) return undefined;
+    last?.dismiss();
+    const dialog = drawPageDialog(view, question);
+    pageDialogs.set(view, dialog);
+    return await dialog.answer;
   },
   dismissForPage(view) {
-    pageDialogs.get(view)?.();
+    pageDialogs.get(view)?.dismiss();
     pageDialogs.delete(view);
   },
   async popup(view, items, x, y) {
