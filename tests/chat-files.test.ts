@@ -215,7 +215,7 @@ test('an open file has its next version when it is changed, and another name mak
   expect(await Promise.all(texts)).toEqual(['Tea,2\n', 'Tea,3\n']);
 });
 
-test('markup is served as plain text, and small pictures are small', async () => {
+test('markup is served as plain text, small pictures are small, and no browser stores them', async () => {
   await start();
   model.answers.push(
     call('write_file', { name: 'page.html', content: '<script>alert(1)</script>' }),
@@ -231,6 +231,7 @@ test('markup is served as plain text, and small pictures are small', async () =>
   expect(served.headers.get('content-type')).toBe('text/plain; charset=utf-8');
   expect(await read(`GET ${addressOf(chat, page.reference)}`)).toMatchObject({ mime: 'text/html', kind: 'html' });
   const small = await service.ask(`GET ${addressOf(chat, { id: large.id, kind: 'attachment' }, '/content')}&small=1`);
+  expect(small.headers.get('cache-control')).toBe('no-store');
   expect(await sharp(await small.arrayBuffer()).metadata()).toMatchObject({ format: 'webp', width: 1200, height: 400 });
 });
 

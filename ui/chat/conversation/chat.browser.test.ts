@@ -38,6 +38,17 @@ function add(id: string, more?: Partial<ChatConversation>) {
 }
 
 const version = (id: string) => ({ id, kind: 'md', reference: { id, kind: 'file' as const } });
+/** An answer that wrote this version of a file. */
+const made = (id: string): ChatMessage => ({
+  id,
+  role: 'assistant',
+  parent_id: null,
+  text: '',
+  attachments: [],
+  sources: [],
+  state: 'completed',
+  files: [{ ...version(id), name: 'menu.md', bytes: 9 }],
+});
 function answer(request: string, body: string | null): unknown {
   const [, id = '', step] = /conversations\/([^/]+)\/?(.*)$/.exec(request) ?? [];
   const chat = service.chats.get(id);
@@ -57,7 +68,7 @@ function answer(request: string, body: string | null): unknown {
     const sent = { id: key, send_key: key, text, role, parent_id: null, state: 'completed' as const };
     chat.messages.push({ ...sent, attachments: [], sources: [] });
   }
-  return step === '' ? chat : {};
+  return step === '' || step === 'response' ? chat : {};
 }
 
 let chat: Chat;
@@ -351,16 +362,6 @@ test.each([
   ['an older version that was asked about', { history: [version('old'), version('between')] }, true],
 ])('%s gives way to what is made of it, also when the answer comes all at once', async (_, known, isAsked) => {
   const conversation = add('menu');
-  const made = (id: string): ChatMessage => ({
-    id,
-    role: 'assistant',
-    parent_id: null,
-    text: '',
-    attachments: [],
-    sources: [],
-    state: 'completed',
-    files: [{ ...version(id), name: 'menu.md', bytes: 9 }],
-  });
   service.chats.get('menu')?.messages.push(made('old'));
   await open('menu');
   const { kind, reference } = version('old');
@@ -370,6 +371,26 @@ test.each([
   chat.conversations.showSnapshot({ conversation, messages: [made('old'), made('new')] });
   await vi.waitFor(() => expect(chat.store.getState().file?.reference.id).toBe('new'));
   stop();
+});
+
+test('an earlier answer brings back its version of the open file, and what is being written goes along', async () => {
+  add('menu');
+  const asked = { ...made('none'), id: 'asked', role: 'user' as const, selected_response_id: 'new' };
+  const answers = ['old', 'new'].map((id) => ({ ...made(id), parent_id: 'asked' }));
+  service.chats.get('menu')?.messages.push(asked, ...answers);
+  await open('menu');
+  const { kind, reference } = version('new');
+  const record = { id: 'new', name: 'menu.md', mime: '', kind, history: ['old', 'new'].map(version) };
+  chat.files.selectFileContext(reference);
+  chat.files.takeFileRecord(reference, record);
+  // As "Try again" does: what the newest answer made must not come back by itself.
+  chat.files.expectNextVersion();
+  write('Only make it');
+  asked.selected_response_id = 'old';
+  await chat.conversations.selectResponse('old');
+  const { composer, file } = chat.store.getState();
+  expect([composer.text, composer.context?.id, file?.isAsked]).toEqual(['Only make it', 'old', undefined]);
+  expect(file?.reference.id).toBe('old');
 });
 
 test('a question about a file stays while one looks at its versions, unless one of them has its own', async () => {

@@ -18,6 +18,7 @@ import {
 } from './chat-requests';
 import { isRunning } from './chat-state';
 import { draftOf } from './drafts';
+import { shownVersion } from './next-version';
 
 /**
  * How a conversation comes to be open: "push" by the user's choice, "replace" after the open one
@@ -168,6 +169,9 @@ export function createConversations(chat: Chat) {
       if (store.getState().id !== id) return;
       chat.following.current = false;
       showSnapshot(chosen);
+      // Or the next request would change what was just rejected.
+      const version = shownVersion(store.getState());
+      if (version) chat.files.selectFileContext(version);
     });
 
   const stopResponse = () => {

@@ -1,13 +1,25 @@
+import { buildThread } from '@varnok/desktop/shared/chat-thread';
+import type { ChatMessage, FileReference } from '@varnok/desktop/shared/service-records';
 import { watch } from '@varnok/shell/lib/watch';
 import { requestFileRecord } from '@varnok/shell/viewers/use-file-record';
 import type { Chat } from './chat';
 import type { ChatState } from './chat-state';
 import { withNextVersion } from './drafts';
 
+const madeBy = ({ files = [], generated }: Partial<ChatMessage>) =>
+  [...files, generated].flatMap((file) => file?.id ?? []);
+
 /** Ids of what the newest answer has made so far. */
-function made({ snapshot }: ChatState) {
-  const { files = [], generated } = snapshot?.messages.at(-1) ?? {};
-  return [...files, generated].flatMap((file) => file?.id ?? []);
+const made = ({ snapshot }: ChatState) => madeBy(snapshot?.messages.at(-1) ?? {});
+
+/** What the shown messages made of the open file, when the open version came from an answer that isn't shown. */
+export function shownVersion({ file, snapshot }: ChatState): FileReference | undefined {
+  const shown = buildThread(snapshot?.messages ?? []).flatMap((message) => [
+    ...message.attachments.map(({ id }) => id),
+    ...madeBy(message),
+  ]);
+  if (!file || shown.includes(file.reference.id)) return undefined;
+  return file.record?.history?.findLast(({ id }) => shown.includes(id))?.reference;
 }
 
 /** With what may bring a next version, unless somebody speaks about the file as it is. */

@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises';
 import type { IncomingHttpHeaders } from 'node:http';
 import { type Answer, json, Refusal } from './answer';
 
-/** Answers a file that never changes under its address, or the one part of it that was asked for. */
+/** Answers a file, or the one part of it that was asked for. */
 export async function sendFile(
   file: string,
   type: string,
@@ -20,7 +20,8 @@ export async function sendFile(
   const common = {
     'content-type': type,
     'accept-ranges': 'bytes',
-    'cache-control': 'private, max-age=31536000',
+    // In a browser's folder it would outlive the chat that it was deleted with.
+    'cache-control': 'no-store',
     ...(download === undefined ? {} : { 'content-disposition': disposition(download) }),
   };
   // Without a validator of ours no earlier part can be known to belong to the same file.
