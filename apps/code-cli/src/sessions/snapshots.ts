@@ -159,6 +159,8 @@ export interface Plan {
   stay: string[];
   /** Files of which some lines stay, or all, since someone else has changed these too. */
   parts: string[];
+  /** Those of them that are no longer there: someone else has deleted, moved or renamed them. */
+  gone: string[];
   /** Files that someone else had brought back before: only the way forward concerns them. */
   already: StepBack['files'];
 }
@@ -208,7 +210,10 @@ async function planReturn(
       const lines = places.map(async ({ state, lines: some }) => linesIn(text, await textOf(store, state), some));
       return `“${shownPath(directory, path)}”${linesNamed((await Promise.all(lines)).flat())}`;
     });
-    const reason = changedSince(names);
+    const isGone = [...unclear.keys()].map((path) => !found.get(path));
+    const reason = [changedSince(names.filter((_, at) => !isGone[at])), goneSince(names.filter((_, at) => isGone[at]))]
+      .join(' ')
+      .trim();
     if (reason !== refusal) throw new Error(reason);
   }
   // What a command had moved is the only one as long as something else lies in its old place. It may
@@ -237,6 +242,7 @@ async function planReturn(
     moves: moves.sort((a, b) => Number(a.to !== null) - Number(b.to !== null)),
     stay: [...stay],
     parts: [...parts],
+    gone: [...parts].filter((path) => !found.get(path)),
     already: already.map(([path, to]) => ({ path, from: forward.get(path) ?? null, to })),
   };
 }
@@ -292,11 +298,21 @@ function linesNamed(found: readonly number[]): string {
   return ` (line${lines.length > 1 ? 's' : ''} ${lines.slice(0, MAX_LINES).join(', ')}${more})`;
 }
 
+const inSentence = (names: readonly string[]) =>
+  [names.slice(0, -1).join(', '), ...names.slice(-1)].filter(Boolean).join(' and ');
+
 function changedSince(names: readonly string[]): string {
-  const [last = '', ...others] = names.toReversed();
-  return others.length > 0
-    ? `${others.reverse().join(', ')} and ${last} were changed in the same place since. Take those changes back, or try again to keep them.`
-    : `${last} was changed in the same place since. Take that change back, or try again to keep it.`;
+  if (names.length === 0) return '';
+  return names.length > 1
+    ? `${inSentence(names)} were changed in the same place since. Take those changes back, or try again to keep them.`
+    : `${inSentence(names)} was changed in the same place since. Take that change back, or try again to keep it.`;
+}
+
+function goneSince(names: readonly string[]): string {
+  if (names.length === 0) return '';
+  return names.length > 1
+    ? `${inSentence(names)} are no longer there under these names. Put them back, or try again to go on without them.`
+    : `${inSentence(names)} is no longer there under this name. Put it back, or try again to go on without it.`;
 }
 
 const textOf = async (store: string, state: FileState) =>
