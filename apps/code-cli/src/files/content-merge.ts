@@ -44,8 +44,9 @@ export function mergeContent(
   const contents = [from, to ?? Buffer.alloc(0), now];
   const { goal: encoding, differs } = goalOf([from, to ?? now, now].map(encodingIn), 'utf-8');
   const alike = contents.find((content) => encodingIn(content) === encoding);
-  // Every byte stays where it can, whatever the file's characters are.
-  const asBytes = (!differs || (alike && isBroken(alike))) && contents.every(isText);
+  // Every byte stays where it can, whatever the file's characters are. A mark would move with the first line.
+  const isPlain = !differs && !encoding.startsWith(MARK);
+  const asBytes = (isPlain || (alike && isBroken(alike))) && contents.every(isText);
   const texts = contents.map((content) => (asBytes ? content : inUtf8(content))?.toString('latin1'));
   const [base, theirs, mine] = texts;
   if (base === undefined || theirs === undefined || mine === undefined) return undefined;

@@ -121,6 +121,15 @@ test.each([
   expect(await readFile(file('a.txt'))).toEqual(after(text + added + added));
 });
 
+test('the mark of an encoding stays at the beginning when someone else writes above an agent’s first line', async () => {
+  const marked = written('utf8', { mark: '\uFEFF' });
+  await writeFile(file('a.txt'), marked('one two\n'));
+  await change('a.txt', marked('agent\none two\n'));
+  await writeFile(file('a.txt'), marked('mine\nagent\none two\n'));
+  await bringBack(store, folder, waysBack(changes));
+  expect(await readFile(file('a.txt'))).toEqual(marked('mine\none two\n'));
+});
+
 test('lines in UTF-8 that a command put into a text in Windows-1252 go, and those that were added since fit in', async () => {
   await writeFile(file('a.txt'), windows('süß\n\n'));
   const mixed = Buffer.concat([windows('süß\n\n'), utf8('Käse\nÖl\nNüsse\n\n')]);
