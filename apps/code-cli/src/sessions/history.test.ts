@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, utimes, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import type { Message } from '@varnok/desktop/shared/session-records';
@@ -326,6 +326,20 @@ test('an undo that was refused takes back the rest when it is tried again', asyn
   expect([await read(), await read('b.txt')]).toEqual(['one\n2\nmine\n4\nfive\n', 'old']);
   expect(notice).toBe('Not all taken back, since it was changed in the same place: a.txt.');
   expect(await readFile(join(keptIn?.folder ?? '', 'a.txt'), 'utf8')).toBe('one\n2\nthree\n4\nfive\n');
+});
+
+test('undo says which file is no longer there, and goes on without it when it is tried again', async () => {
+  const { folder, session, host, read } = await editedSession(
+    { by: 'user', text: 'old' },
+    { by: 'user', name: 'b.txt', text: 'old' },
+    { by: 'agent', text: 'new' },
+    { by: 'agent', name: 'b.txt', text: 'new' },
+  );
+  await rename(join(folder, 'b.txt'), join(folder, 'c.txt'));
+  await expect(undo(host, session)).rejects.toThrow(/^“b.txt” is no longer there under this name\./);
+  const { notice } = await undo(host, session);
+  expect([await read(), await read('c.txt')]).toEqual(['old', 'new']);
+  expect(notice).toBe('Not taken back, since it is no longer there under this name: b.txt.');
 });
 
 test('redo brings back also what a copy of the session had taken back before the undo', async () => {

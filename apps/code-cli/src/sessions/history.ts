@@ -37,7 +37,7 @@ export async function undo(host: CodeHost, session: Session): Promise<RestoreDra
   return stepBack(host, session, last.id);
 }
 
-const NOTHING: Plan = { moves: [], stay: [], parts: [], already: [] };
+const NOTHING: Plan = { moves: [], stay: [], parts: [], gone: [], already: [] };
 
 /** Goes back to before a message: its words return as a draft, and files to what they were. */
 export async function stepBack(host: CodeHost, session: Session, id: string): Promise<RestoreDraft> {
@@ -106,7 +106,8 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   }
   markStepBack(session, false);
   nameSession(session);
-  const { moves, stay, parts } = plan;
+  const { moves, stay, parts, gone } = plan;
+  const changed = parts.filter((path) => !gone.includes(path));
   const staged = await stillStaged(session, store, moves);
   const stashed = await restoreStashes(session, turns, stay.length + parts.length + merged.size === 0);
   const notice = [
@@ -117,7 +118,8 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     staged.length > 0 && `Still staged for the next commit: ${staging(session, staged)}.`,
     stashed.length > 0 && `Stashed again: ${stashed.map((name) => `“${name}”`).join(', ')}.`,
     stay.length > 0 && `Not taken back, since it was changed again after a command: ${listed(session, stay)}.`,
-    parts.length > 0 && `Not all taken back, since it was changed in the same place: ${listed(session, parts)}.`,
+    changed.length > 0 && `Not all taken back, since it was changed in the same place: ${listed(session, changed)}.`,
+    gone.length > 0 && `Not taken back, since it is no longer there under this name: ${listed(session, gone)}.`,
     merged.size > 0 && `Left as merged, since the merge is complete: ${listed(session, [...merged])}.`,
   ];
   const said = notice.filter(Boolean).join(' ');

@@ -91,6 +91,54 @@ test('other lines that someone else wrote since stay, byte for byte', async () =
   expect(await readFile(file('a.txt'))).toEqual(text('a', 'b', 'c', 'Größe'));
 });
 
+const written =
+  (encoding: BufferEncoding, { mark = '', end = '\n' } = {}) =>
+  (text: string) =>
+    Buffer.from(mark + text.replaceAll('\n', end), encoding);
+const [windows, utf8, wide] = [written('latin1'), written('utf8'), written('utf16le', { mark: '\uFEFF' })];
+const [ended, endedInUtf8] = [written('latin1', { end: '\r\n' }), written('utf8', { end: '\r\n' })];
+
+test.each([
+  ['from Windows-1252', windows, utf8, 'süß\n', 'Für Jörg\n'],
+  ['from Windows-1252, which can’t hold what was added', windows, utf8, 'süß\n', '⅓ cup\n'],
+  ['from Windows-1252, which it still names', windows, utf8, '<meta charset=latin1>ü\n', 'Jörg\n'],
+  ['to UTF-16', utf8, wide, 'sweet\n', '⅓ cup\n'],
+  ['from CRLF', ended, windows, 'süß\nsour\n', 'Für Jörg\n'],
+  ['from CRLF and Windows-1252', ended, utf8, 'süß\nsour\n', 'Für Jörg\n'],
+  ['to CRLF', utf8, endedInUtf8, 'süß\nsour\n', '⅓ cup\n'],
+])('a text that a command converted goes back, and forward again, with what was added since: %s', async (...row) => {
+  const [, before, after, text, added] = row;
+  await writeFile(file('a.txt'), before(text));
+  await change('a.txt', after(text));
+  await writeFile(file('a.txt'), after(text + added));
+  const done = await bringBack(store, folder, waysBack(changes.map((each) => ({ ...each, command: true }))));
+  const isHeld = before !== windows || !added.includes('⅓');
+  expect(await readFile(file('a.txt'))).toEqual((isHeld ? before : after)(text + added));
+  if (!isHeld) return;
+  await writeFile(file('a.txt'), before(text + added + added));
+  const forward = done.map(({ path, from, to }) => ({ path, from: to, to: from }));
+  await bringBack(store, folder, forward);
+  expect(await readFile(file('a.txt'))).toEqual(after(text + added + added));
+});
+
+test('the mark of an encoding stays at the beginning when someone else writes above an agent’s first line', async () => {
+  const marked = written('utf8', { mark: '\uFEFF' });
+  await writeFile(file('a.txt'), marked('one two\n'));
+  await change('a.txt', marked('agent\none two\n'));
+  await writeFile(file('a.txt'), marked('mine\nagent\none two\n'));
+  await bringBack(store, folder, waysBack(changes));
+  expect(await readFile(file('a.txt'))).toEqual(marked('mine\none two\n'));
+});
+
+test('lines in UTF-8 that a command put into a text in Windows-1252 go, and those that were added since fit in', async () => {
+  await writeFile(file('a.txt'), windows('süß\n\n'));
+  const mixed = Buffer.concat([windows('süß\n\n'), utf8('Käse\nÖl\nNüsse\n\n')]);
+  await change('a.txt', mixed);
+  await writeFile(file('a.txt'), Buffer.concat([mixed, utf8('Für Jörg\n')]));
+  await bringBack(store, folder, waysBack(changes));
+  expect(await readFile(file('a.txt'))).toEqual(windows('süß\n\nFür Jörg\n'));
+});
+
 test('of a new file only what someone else has added to it stays, but one that a command made stays whole', async () => {
   for (const name of ['report.md', 'log.txt', 'plain.txt']) await change(name, 'one\n\ntwo');
   await writeFile(file('report.md'), 'one\n\ntwo\n\nmine');

@@ -8,12 +8,12 @@ import { createSerialQueue } from '@varnok/common/serial-queue';
 import { decodeText } from '@varnok/common/text-encoding';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { messageOf } from '@varnok/desktop/shared/values';
+import { mergeContent } from '../files/content-merge';
 import { currentDiff } from '../files/current-diff';
 import { type FileContent, keepContent, LINK, readContent } from '../files/file-content';
-import { mergeChange } from '../files/line-merge';
 import { type FolderMode, foldersAround, modesOf } from '../files/modes';
 import type { TextStep } from '../files/own-change';
-import { isText, shownPath } from '../files/paths';
+import { shownPath } from '../files/paths';
 import { linesIn } from '../files/same-lines';
 import type { FileChange, FileState, StepBack } from './session';
 
@@ -110,7 +110,7 @@ function diffOf(
   return { file, ...currentDiff(texts, now && decodeText(now, { keepMark: true })), ...status };
 }
 
-const keptContent = (store: string, state: FileState) => (state ? readFile(join(store, state.hash)) : null);
+const keptContent = async (store: string, state: FileState) => (state ? readFile(join(store, state.hash)) : null);
 
 /** A file to bring back to `to`, from the state it was left in. */
 export interface Return {
@@ -159,6 +159,8 @@ export interface Plan {
   stay: string[];
   /** Files of which some lines stay, or all, since someone else has changed these too. */
   parts: string[];
+  /** Those of them that are no longer there: someone else has deleted, moved or renamed them. */
+  gone: string[];
   /** Files that someone else had brought back before: only the way forward concerns them. */
   already: StepBack['files'];
 }
@@ -208,7 +210,10 @@ async function planReturn(
       const lines = places.map(async ({ state, lines: some }) => linesIn(text, await textOf(store, state), some));
       return `“${shownPath(directory, path)}”${linesNamed((await Promise.all(lines)).flat())}`;
     });
-    const reason = changedSince(names);
+    const isGone = [...unclear.keys()].map((path) => !found.get(path));
+    const reason = [changedSince(names.filter((_, at) => !isGone[at])), goneSince(names.filter((_, at) => isGone[at]))]
+      .join(' ')
+      .trim();
     if (reason !== refusal) throw new Error(reason);
   }
   // What a command had moved is the only one as long as something else lies in its old place. It may
@@ -237,6 +242,7 @@ async function planReturn(
     moves: moves.sort((a, b) => Number(a.to !== null) - Number(b.to !== null)),
     stay: [...stay],
     parts: [...parts],
+    gone: [...parts].filter((path) => !found.get(path)),
     already: already.map(([path, to]) => ({ path, from: forward.get(path) ?? null, to })),
   };
 }
@@ -292,15 +298,25 @@ function linesNamed(found: readonly number[]): string {
   return ` (line${lines.length > 1 ? 's' : ''} ${lines.slice(0, MAX_LINES).join(', ')}${more})`;
 }
 
+const inSentence = (names: readonly string[]) =>
+  [names.slice(0, -1).join(', '), ...names.slice(-1)].filter(Boolean).join(' and ');
+
 function changedSince(names: readonly string[]): string {
-  const [last = '', ...others] = names.toReversed();
-  return others.length > 0
-    ? `${others.reverse().join(', ')} and ${last} were changed in the same place since. Take those changes back, or try again to keep them.`
-    : `${last} was changed in the same place since. Take that change back, or try again to keep it.`;
+  if (names.length === 0) return '';
+  return names.length > 1
+    ? `${inSentence(names)} were changed in the same place since. Take those changes back, or try again to keep them.`
+    : `${inSentence(names)} was changed in the same place since. Take that change back, or try again to keep it.`;
 }
 
-/** Every byte of a content as a character, whatever the file's characters are. */
-const textOf = async (store: string, state: FileState) => (await keptContent(store, state))?.toString('latin1') ?? '';
+function goneSince(names: readonly string[]): string {
+  if (names.length === 0) return '';
+  return names.length > 1
+    ? `${inSentence(names)} are no longer there under these names. Put them back, or try again to go on without them.`
+    : `${inSentence(names)} is no longer there under this name. Put it back, or try again to go on without it.`;
+}
+
+const textOf = async (store: string, state: FileState) =>
+  decodeText((await keptContent(store, state)) ?? Buffer.alloc(0)) ?? '';
 
 /**
  * The state with the change taken back, and the lines that someone else changed too, if any: they stay. An empty
@@ -317,15 +333,14 @@ async function mergeInto(
   if (same(now, from)) return { state: now && from && to ? { ...to, mode: to.mode & ~(from.mode & ~now.mode) } : to };
   const whole = { state: now, lines: [] };
   if (!now || !from || !(to || isNew) || [now, from, to].some((state) => state?.mode === LINK)) return whole;
-  const texts = await Promise.all([from, to, now].map((state) => textOf(store, state)));
-  if (!texts.every((text) => isText(Buffer.from(text, 'latin1')))) return whole;
-  const [base = '', theirs = '', mine = ''] = texts;
-  const { text, unclear } = mergeChange(base, theirs, mine);
-  const lines = unclear.length > 0 ? { lines: unclear } : {};
-  if (!to && !text.trim()) return { state: null };
+  const [base, theirs = null, mine] = await Promise.all([from, to, now].map((state) => keptContent(store, state)));
+  const merged = base && mine && mergeContent(base, theirs, mine);
+  if (!merged) return whole;
+  const { content, unclear } = merged;
   // Someone else may have changed that too.
   const mode = to && now.mode === from.mode ? to.mode : now.mode;
-  return { state: await keepState(store, { content: Buffer.from(text, 'latin1'), mode }), ...lines };
+  const state = await keepState(store, content && { content, mode });
+  return { state, ...(unclear.length > 0 ? { lines: unclear } : {}) };
 }
 
 /** Puts a state in place; `check` fails when that would overwrite something else, and is asked right before. */
