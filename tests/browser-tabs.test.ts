@@ -100,10 +100,16 @@ test('a page from a link takes a comment, lives on out of sight, and knows its u
   await page.keyboard.type('Please');
   await expect.poll(() => code?.composer.innerText()).toBe('Please');
 
+  await page.getByRole('textbox', { name: 'Address' }).fill(`${site}later`);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => hasKeyboard(page)).toBe(true);
+  await pageOf(page).waitFor();
+
   code = await code.restart();
   await waits();
-  // The tab comes back by itself.
+  // The tab comes back by itself, where it was.
   await pageOf(code.page).waitFor();
+  expect(await code.page.getByRole('textbox', { name: 'Address' }).inputValue()).toBe(`${site}later`);
   expect(cookies.at(-1)).toBe('signed=in');
   await code.page.getByRole('textbox', { name: 'Address' }).press('Enter');
   await expect.poll(() => code && hasKeyboard(code.page)).toBe(true);
