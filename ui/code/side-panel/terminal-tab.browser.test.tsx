@@ -51,11 +51,11 @@ test('what is typed while a terminal starts arrives in it, in order', async () =
   await show(<WorkspaceScreen workspace={workspace} user={{ name: 'Ines Falk', image: null }} />);
   await expect.poll(() => workspace.store.getState().starting).toBe(false);
   await settled(() => workspace.panels.openTab({ kind: 'terminal' }));
-  await userEvent.keyboard('cd sr{Tab}{Enter}git ');
+  await userEvent.keyboard('rm{Control>}u{/Control}cd sr{Tab}{Enter}git ');
   opened({ id: 'term_1' });
   await expect.poll(() => document.activeElement?.closest('.term-screen')).toBeTruthy();
   await userEvent.keyboard('st');
   const written = () => host.asked('terminal.write').map((params) => params?.data);
-  await expect.poll(written).toEqual(['cd sr\t\rgit ', 's', 't']);
+  await expect.poll(written).toEqual(['rm\x15cd sr\t\rgit ', 's', 't']);
   expect(document.querySelector('.terminal-start')).toBeNull();
 });

@@ -52,7 +52,7 @@ export function TerminalTab({ id, visible, toggle, start, isOpen, hasEnded = fal
           aria-label="Terminal"
           placeholder="Starting the terminal…"
           spellCheck={false}
-          onKeyDown={typeTab}
+          onKeyDown={typeControl}
         />
       )}
       {id !== undefined && (
@@ -72,12 +72,14 @@ function OnceShown({ run }: { run: () => void }) {
   return null;
 }
 
-/** It completes names in a shell, also in one that is still starting. */
-function typeTab(event: KeyboardEvent<HTMLTextAreaElement>) {
-  if (event.key !== 'Tab' || event.shiftKey) return;
+/** What Tab and Ctrl mean to a shell, also to one that is still starting: after Ctrl+U comes another command. */
+function typeControl(event: KeyboardEvent<HTMLTextAreaElement>) {
+  const { key, ctrlKey, shiftKey, altKey, metaKey, currentTarget: field } = event;
+  // J and W are for the workspace.
+  const letter = ctrlKey ? /^[a-ik-vx-z]$/i.exec(key)?.[0] : key === 'Tab' ? 'i' : undefined;
+  if (!letter || shiftKey || altKey || metaKey) return;
   event.preventDefault();
-  const { selectionStart, selectionEnd } = event.currentTarget;
-  event.currentTarget.setRangeText('\t', selectionStart, selectionEnd, 'end');
+  field.setRangeText(String.fromCharCode(letter.charCodeAt(0) % 32), field.selectionStart, field.selectionEnd, 'end');
 }
 
 function Ended({ restart }: { restart: () => void }) {
