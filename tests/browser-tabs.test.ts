@@ -18,6 +18,8 @@ const BOOK = `<!doctype html><title>Boats today</title><style>body { margin: 0 }
   <a href="data:text/csv,Ada" download="bookings.csv">Save</a>
   <input oninput="onbeforeunload = (event) => event.preventDefault()">`;
 
+const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg"><circle id="moon" cx="50" cy="50" r="50"/></svg>';
+
 let server: Server;
 let site: string;
 let service: TestService;
@@ -33,6 +35,7 @@ beforeAll(async () => {
       answer.writeHead(isKnown ? 200 : 401, { 'www-authenticate': 'Basic realm="Boats"', 'content-type': 'text/html' });
       return void answer.end(isKnown ? BOOK : 'Who are you?');
     }
+    if (request.url === '/moon.svg') return void answer.setHeader('content-type', 'image/svg+xml').end(PICTURE);
     cookies.push(request.headers.cookie);
     answer.setHeader('set-cookie', 'signed=in; Max-Age=1000').setHeader('content-type', 'text/html').end(PAGE);
   });
@@ -100,10 +103,23 @@ test('a page from a link takes a comment, lives on out of sight, and knows its u
   await page.keyboard.type('Please');
   await expect.poll(() => code?.composer.innerText()).toBe('Please');
 
+  const go = async (address: string, tab: string) => {
+    await page.getByRole('textbox', { name: 'Address' }).fill(address);
+    await page.keyboard.press('Enter');
+    await page.getByRole('tab', { name: tab }).waitFor();
+  };
+  await go(`${site}moon.svg`, 'moon.svg');
+  await page.getByRole('button', { name: 'Comment on the page' }).click();
+  await page.getByText('Click an element to comment on it.').waitFor();
+  await press(page, 50, 50);
+  await form.getByText('circle#moon · 100 × 100').waitFor();
+  await go(`${site}later`, 'Orders');
+
   code = await code.restart();
   await waits();
-  // The tab comes back by itself.
+  // The tab comes back by itself, where it was.
   await pageOf(code.page).waitFor();
+  expect(await code.page.getByRole('textbox', { name: 'Address' }).inputValue()).toBe(`${site}later`);
   expect(cookies.at(-1)).toBe('signed=in');
   await code.page.getByRole('textbox', { name: 'Address' }).press('Enter');
   await expect.poll(() => code && hasKeyboard(code.page)).toBe(true);

@@ -16,9 +16,8 @@ import { LaunchPage } from './launch-page';
 import type { PanelSession } from './side-panel';
 import { SideQuestionTab } from './side-question-tab';
 import { SourceViewer } from './source-viewer';
+import { TerminalTab } from './terminal-tab';
 
-/** Larger than all other pages together. */
-const TerminalTab = lazy(async () => ({ default: (await import('./terminal-tab')).TerminalTab }));
 const CanvasView = lazy(async () => ({ default: (await import('@varnok/canvas/canvas-view')).CanvasView }));
 
 interface TabPageProps {
@@ -75,17 +74,15 @@ function PageContent({ tab, folder, session, active, open, change, restart }: Ta
       );
     case 'terminal':
       return (
-        <Suspense fallback={<p className="panel-note">Starting the terminal…</p>}>
-          <TerminalTab
-            id={tab.pty}
-            visible={active}
-            toggle={panels.toggleTerminal}
-            start={() => terminals.start(folder, tab.id)}
-            isOpen={() => terminals.isOpen(tab.id)}
-            hasEnded={tab.exited}
-            restart={restart}
-          />
-        </Suspense>
+        <TerminalTab
+          id={tab.pty}
+          visible={active}
+          toggle={panels.toggleTerminal}
+          start={() => terminals.start(folder, tab.id)}
+          isOpen={() => terminals.isOpen(tab.id)}
+          hasEnded={tab.exited}
+          restart={restart}
+        />
       );
     case 'changes':
       return (

@@ -3,7 +3,7 @@ import { persistent } from '@varnok/shell/lib/storage';
 import { settled, show } from '@varnok/shell/testing/show';
 import { useState } from 'react';
 import { expect, test } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { WorkspaceScreen } from '../code-app';
 import { createWorkspace } from '../create-workspace';
 import { stubHost } from '../testing/stub-host';
@@ -40,4 +40,22 @@ test('a terminal runs on while another product is shown, and ends with its tab o
   expect(host.asked('terminal.close')).toEqual([{ id: 'term_1' }]);
   await settled(workspace.panels.closeActiveTab);
   expect(host.asked('terminal.close')).toHaveLength(2);
+});
+
+test('what is typed while a terminal starts arrives in it, in order', async () => {
+  const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
+  let opened: (answer: { id: string }) => void = () => undefined;
+  host.answers['terminal.open'] = new Promise((resolve) => (opened = resolve));
+  persistent.writeJson('varnok-code-active', { folder: '/shop', session: 'a' });
+  const workspace = createWorkspace();
+  await show(<WorkspaceScreen workspace={workspace} user={{ name: 'Ines Falk', image: null }} />);
+  await expect.poll(() => workspace.store.getState().starting).toBe(false);
+  await settled(() => workspace.panels.openTab({ kind: 'terminal' }));
+  await userEvent.keyboard('rm{Control>}u{/Control}cd sr{Tab}{Enter}git ');
+  opened({ id: 'term_1' });
+  await expect.poll(() => document.activeElement?.closest('.term-screen')).toBeTruthy();
+  await userEvent.keyboard('st');
+  const written = () => host.asked('terminal.write').map((params) => params?.data);
+  await expect.poll(written).toEqual(['rm\x15cd sr\t\rgit ', 's', 't']);
+  expect(document.querySelector('.terminal-start')).toBeNull();
 });

@@ -45,15 +45,14 @@ interface Pick {
 }
 let pick: Pick | undefined;
 
+/** The page may be a picture, whose own elements are no HTML. */
+const make = <Name extends 'div' | 'span' | 'style'>(name: Name) =>
+  document.createElementNS('http://www.w3.org/1999/xhtml', name) as HTMLElementTagNameMap[Name];
+
 function start(): Promise<PickedPlace | null> {
   pick?.end();
   return new Promise((resolve) => {
-    const host = document.createElement('div');
-    const [style, box, label] = [
-      document.createElement('style'),
-      document.createElement('div'),
-      document.createElement('span'),
-    ];
+    const [host, style, box, label] = [make('div'), make('style'), make('div'), make('span')];
     style.textContent = STYLE;
     box.hidden = true;
     label.hidden = true;
