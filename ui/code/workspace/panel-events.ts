@@ -1,5 +1,5 @@
 import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
-import { isHttpUrl, normalizeAddress } from '@varnok/desktop/shared/web-address';
+import { isHttpUrl } from '@varnok/desktop/shared/web-address';
 import { code, desktop } from '@varnok/shell/bridge';
 import { decodedPath } from '@varnok/shell/files/file-paths';
 import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
@@ -72,11 +72,7 @@ export function followShellTabs({ store, views, panels }: PanelEventsOptions): v
   browser.onPopup(({ id, url }) => panels.openBeside(id, { kind: 'browser', url }));
   browser.onState((state) => {
     rememberBrowserPage(state.url);
-    panels.changeTabs((tab) => {
-      if (tab.kind !== 'browser' || tab.id !== state.id) return tab;
-      // After a restart it goes on where it was. Of what a page made up itself, nothing would be left.
-      return { ...tab, url: normalizeAddress(state.url) ?? tab.url, state };
-    });
+    panels.changeTabs((tab) => (tab.kind === 'browser' && tab.id === state.id ? { ...tab, state } : tab));
   });
   canvas.onUpdated(({ actor, agentId, projectDir, canvasId, background, doc: { name } }) => {
     if (actor !== 'agent') return;
