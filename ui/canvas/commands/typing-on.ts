@@ -2,8 +2,9 @@ import { openLayer } from '../gestures/gestures';
 import { hasCaret, writeBehind } from '../stage/text-editing';
 import type { Canvas } from '../state/canvas-state';
 
-/** Milliseconds within which somebody who writes presses the next key. */
+/** Milliseconds within which somebody who writes presses the next key, and in which they think about the next line. */
 const PACE = 1500;
+const THOUGHT = 10_000;
 
 /**
  * Enter ends a text, but many mean a new line by it and type on. One key may still be for a tool;
@@ -27,7 +28,8 @@ export function followTyping(canvas: Canvas, signal: AbortSignal) {
     }
     const isAtOnce = key === 'Backspace' || key === 'Enter';
     const isWriting = isAtOnce || (key.length === 1 && !event.ctrlKey && !event.metaKey && !event.repeat);
-    if (!last || !isWriting || at - last.at > PACE || document.activeElement !== live.stage) return;
+    const limit = last?.keys || key === 'Enter' ? PACE : THOUGHT;
+    if (!last || !isWriting || at - last.at > limit || document.activeElement !== live.stage) return;
     const [id = ''] = selection;
     if (!isAtOnce && !last.keys) {
       typed = { keys: key, at, tools: { tool, lockedTool } };

@@ -62,6 +62,15 @@ test.each([
   await vi.waitFor(() => expect(layer('title')).toMatchObject({ content }));
 });
 
+test('whoever thinks for a moment after Enter still goes on in their text', async () => {
+  const { layer } = await edit();
+  for (const keys of ['Salad{Enter}', 'Bread{Enter}', '{Backspace}s{Escape}']) {
+    await userEvent.keyboard(keys);
+    await new Promise((resolve) => setTimeout(resolve, 1600));
+  }
+  expect(layer('title')).toMatchObject({ content: 'Salad\nBreads' });
+});
+
 test('a click at the edge of what is selected is for the text below the handles, and opens it the second time', async () => {
   const typography = { whiteSpace: 'pre' };
   const label = text('label', { content: 'Door 15', typography });
