@@ -15,7 +15,7 @@ test('a recording that is still being written is loaded anew when it is whole', 
     return () => undefined;
   };
   const nothing = vi.fn();
-  const others = { ask: nothing, openURL: nothing, openCopy: nothing, notify: nothing };
+  const others = { ask: nothing, openURL: nothing, openCopy: nothing, notify: nothing, close: nothing };
   const place = await show(<FileTab id="tab_1" file={path} folder="/shop" active {...others} />);
   const shown = () => Number(/modified=(\d+)/.exec(place.querySelector('audio')?.src ?? '')?.[1]);
   await expect.poll(shown).toBe(1);
@@ -36,7 +36,7 @@ test('the agent learns which lines are selected', async () => {
   const readText = async () => ({ text: 'one\ntwo\nthree\nfour\n', modified: 1 });
   Object.assign(bridge.files, { info: async () => info, readText });
   const [ask, nothing] = [vi.fn(), vi.fn()];
-  const others = { ask, openURL: nothing, openCopy: nothing, notify: nothing };
+  const others = { ask, openURL: nothing, openCopy: nothing, notify: nothing, close: nothing };
   await show(<FileTab id="tab_2" file={info.path} folder="/shop" active {...others} />);
   await expect.element(page.getByRole('textbox', { name: 'a.log' })).toHaveFocus();
   const selections = [
@@ -64,7 +64,7 @@ test('the agent gets what is marked in the preview of a text', async () => {
     readText: async () => ({ text: 'one\n\n*two* three', modified: 1 }),
   });
   const [ask, nothing] = [vi.fn(), vi.fn()];
-  const others = { ask, openURL: nothing, openCopy: nothing, notify: nothing };
+  const others = { ask, openURL: nothing, openCopy: nothing, notify: nothing, close: nothing };
   await show(<FileTab id="tab_3" file={info.path} folder="/shop" active {...others} />);
   await userEvent.tripleClick(page.getByText('three'));
   await userEvent.click(page.getByRole('button', { name: 'Ask Varnok' }));

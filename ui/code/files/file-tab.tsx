@@ -41,6 +41,7 @@ interface FileTabProps {
   /** Opens a copy that was taken out of an archive. */
   openCopy: (path: string) => void;
   notify: (text: string) => void;
+  close: () => void;
 }
 
 const START: FileViewState = { zoom: 1, isEditing: false, find: undefined, thumbs: false };
@@ -188,6 +189,7 @@ function FileContent(props: FileContentProps): ReactNode {
         onUnsaved={(unsaved) =>
           notify(`${unsaved} could not be saved. Your text is kept: open the file again to see it.`)
         }
+        onDiscarded={props.close}
       />
     );
   }

@@ -7,6 +7,7 @@ import { keymap } from '@codemirror/view';
 import { desktop, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { DelayedStatus, Skeleton } from '@varnok/shell/kit/loading';
+import { DiscardDialog } from '@varnok/shell/layout/navigation-guard';
 import { basicSetup, EditorView } from 'codemirror';
 import { type Ref, useContext, useEffect, useImperativeHandle, useRef, useState } from 'react';
 import { takeIn } from './edited-text';
@@ -46,6 +47,8 @@ interface TextFileEditorProps {
   onLineShown?: () => void;
   /** The tab closes, and the text could not be saved; it is kept. */
   onUnsaved: (name: string) => void;
+  /** The user let go of a text that has no file any more. */
+  onDiscarded: () => void;
 }
 
 /** In a line. With more it would hold up every key once it is wrapped: a page without line ends. */
@@ -55,7 +58,7 @@ const isWrapped = (name: string, text: string) =>
 
 /** Edits a text file in its place. It saves itself, and takes in what others write meanwhile. */
 export function TextFileEditor(props: TextFileEditorProps) {
-  const { ref, file, name, active, readOnly = false, wantedLine, onLineShown, onUnsaved } = props;
+  const { ref, file, name, active, readOnly = false, wantedLine, onLineShown, onUnsaved, onDiscarded } = props;
   const takesKeyboard = useContext(PageKeyboard);
   const place = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView>(undefined);
@@ -126,7 +129,9 @@ export function TextFileEditor(props: TextFileEditorProps) {
           {error}
         </p>
       )}
-      {sync && state && <Decision sync={sync} state={state} goOn={() => editor.current?.focus()} />}
+      {sync && state && (
+        <Decision sync={sync} state={state} goOn={() => editor.current?.focus()} onDiscarded={onDiscarded} />
+      )}
       {isLoading && <Skeleton className="file-skeleton" label={`Opening ${name}`} shape="lines" rows={8} />}
       <div ref={place} className="text-editor-place" hidden={!sync} />
       {state?.isSaving && <DelayedStatus className="text-editor-state">Saving…</DelayedStatus>}
@@ -219,11 +224,19 @@ function quotesOneByOne(state: EditorState, { data }: Language): Extension {
   });
 }
 
+interface DecisionProps {
+  sync: TextSync;
+  state: TextSyncState;
+  goOn: () => void;
+  onDiscarded: () => void;
+}
+
 /** Nothing is saved before it is answered. */
-function Decision({ sync, state, goOn }: { sync: TextSync; state: TextSyncState; goOn: () => void }) {
+function Decision({ sync, state, goOn, onDiscarded }: DecisionProps) {
   const { question, canLoad, error } = state;
+  const [isDiscarding, setDiscarding] = useState(false);
   if (question === undefined && error === undefined) return null;
-  const choice = (label: string, choose: () => Promise<void>) => (
+  const choice = (label: string, choose: () => unknown) => (
     <button
       type="button"
       className="button low"
@@ -236,6 +249,7 @@ function Decision({ sync, state, goOn }: { sync: TextSync; state: TextSyncState;
       {label}
     </button>
   );
+  const discard = choice('Discard', () => setDiscarding(true));
   return (
     <div className="alert file-decision" role="alert">
       <Icon name="triangle-alert" />
@@ -243,13 +257,14 @@ function Decision({ sync, state, goOn }: { sync: TextSync; state: TextSyncState;
         <>
           <p>Changed on disk while you were editing.</p>
           {choice('Keep mine', sync.keepMine)}
-          {canLoad && choice('Load new text', sync.loadNew)}
+          {canLoad ? choice('Load new text', sync.loadNew) : discard}
         </>
       )}
       {question === 'deleted' && (
         <>
           <p>This file was deleted. Your text is still here.</p>
           {choice('Save it again', sync.saveAgain)}
+          {discard}
         </>
       )}
       {error !== undefined && (
@@ -258,6 +273,15 @@ function Decision({ sync, state, goOn }: { sync: TextSync; state: TextSyncState;
           {question === undefined && choice('Try again', sync.save)}
         </>
       )}
+      <DiscardDialog
+        guard={{
+          asking: isDiscarding,
+          decide(isMeant) {
+            setDiscarding(false);
+            if (isMeant) void sync.discard().then(onDiscarded);
+          },
+        }}
+      />
     </div>
   );
 }

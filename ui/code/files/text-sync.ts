@@ -54,6 +54,8 @@ export interface TextSync {
   keepMine: () => Promise<void>;
   loadNew: () => Promise<void>;
   saveAgain: () => Promise<void>;
+  /** Lets go of what isn't saved. */
+  discard: () => Promise<void>;
   hasUnsaved: () => boolean;
   /** Saves what is left. False when it could not be saved: it is kept, and opening the file shows it again. */
   close: () => Promise<boolean>;
@@ -321,6 +323,14 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
       inTurn(async () => {
         question = undefined;
         await write(null);
+      }),
+    discard: () =>
+      inTurn(async () => {
+        const text = editorText(mine());
+        edits = undefined;
+        release();
+        // Should the file come back, undo brings back the words, too.
+        change(changeSetBetween(text, editorText(disk.text)), { canUndo: true });
       }),
     hasUnsaved: () => unsaved() !== undefined || isHeld,
     async close() {
