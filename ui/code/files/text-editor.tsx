@@ -4,7 +4,7 @@ import { indentUnit, type Language, LanguageDescription, syntaxHighlighting, syn
 import { languages } from '@codemirror/language-data';
 import { Compartment, EditorState, type Extension, Transaction } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
-import { desktop, failure } from '@varnok/shell/bridge';
+import { desktop } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { DelayedStatus, Skeleton } from '@varnok/shell/kit/loading';
 import { DiscardDialog } from '@varnok/shell/layout/navigation-guard';
@@ -19,7 +19,7 @@ import { leaveEditor, returnToEditor, showPlace } from './left-editors';
 import { fromDisk, othersWords } from './own-undo';
 import { PageKeyboard } from './page-keyboard';
 import { tabThrough } from './tab-through';
-import { openText, type TextSync, type TextSyncState } from './text-sync';
+import { openText, readFailure, type TextSync, type TextSyncState } from './text-sync';
 import { isProse } from './viewer-kinds';
 import './text-editor.css';
 
@@ -74,8 +74,7 @@ export function TextFileEditor(props: TextFileEditorProps) {
   useEffect(() => {
     let isGone = false;
     let text: TextSync | undefined;
-    let stopWatch = () => {};
-    const start = async () => {
+    const open = async () => {
       text = await openText({
         file,
         files: desktop.files,
@@ -89,9 +88,22 @@ export function TextFileEditor(props: TextFileEditorProps) {
       if (isGone || !place.current) return void text.close();
       editor.current = createEditor(place.current, text, { file, name, readOnly });
       setSync(text);
-      stopWatch = desktop.files.watch(file, () => void text?.look());
+      setError(undefined);
     };
-    start().catch((reason: unknown) => isGone || setError(failure(reason)));
+    let opening = Promise.resolve();
+    /** A file that could not be opened may have come back. */
+    const look = () => {
+      opening = opening
+        .then(async () => {
+          if (text) void text.look();
+          else if (!isGone) await open();
+        })
+        .catch((reason: unknown) => {
+          if (!isGone) setError(readFailure(reason));
+        });
+    };
+    look();
+    const stopWatch = desktop.files.watch(file, look);
     return () => {
       isGone = true;
       stopWatch();

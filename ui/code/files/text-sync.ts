@@ -71,6 +71,9 @@ function saveFailure(reason: unknown): string {
 
 export const isMissing = (error: unknown) => /\bENOENT\b|\bENOTDIR\b/.test(failure(error));
 
+/** Why a text could not be read. */
+export const readFailure = (reason: unknown) => (isMissing(reason) ? 'There is no such file.' : failure(reason));
+
 /** Of the open editors. With the first one the page begins to watch over them. */
 const openTexts = onFirstUse(() => {
   const texts = new Set<TextSync>();
