@@ -113,8 +113,8 @@ test('nobody writes over the text of somebody else without being asked', async (
   await expect.poll(onDisk).toMatch(/^my .*one\n$/);
 });
 
-test('a deleted file can be saved again', async () => {
-  const { page, path, editor, button, onDisk } = await openFile('one\n');
+test('a deleted file can be saved again, or let go for good', async () => {
+  const { page, name, path, show, editor, button, onDisk } = await openFile('one\n');
   await rm(path);
   await page.getByText('This file was deleted. Your text is still here.').waitFor();
   await editor.focus();
@@ -123,6 +123,17 @@ test('a deleted file can be saved again', async () => {
   await expect(onDisk()).rejects.toThrow('ENOENT');
   await button('Save it again').click();
   await expect.poll(onDisk).toBe('more than one\n');
+
+  await page.keyboard.type('just ');
+  await rm(path);
+  await button('Discard').click();
+  await button('Keep editing').click();
+  await page.keyboard.type('a little ');
+  await button('Discard').click();
+  await button('Discard changes').click();
+  await button(`Close ${name}`).waitFor({ state: 'detached' });
+  await show();
+  await page.getByText('There is no such file.').waitFor();
 });
 
 test('what is typed without a pause outlives a sudden end', async () => {

@@ -15,7 +15,7 @@ test('a recording that is still being written is loaded anew when it is whole', 
     return () => undefined;
   };
   const nothing = vi.fn();
-  const others = { ask: nothing, openURL: nothing, openCopy: nothing, notify: nothing };
+  const others = { ask: nothing, openURL: nothing, openCopy: nothing, notify: nothing, close: nothing };
   const place = await show(<FileTab id="tab_1" file={path} folder="/shop" active {...others} />);
   const shown = () => Number(/modified=(\d+)/.exec(place.querySelector('audio')?.src ?? '')?.[1]);
   await expect.poll(shown).toBe(1);
@@ -36,7 +36,7 @@ test('the agent learns which lines are selected', async () => {
   const readText = async () => ({ text: 'one\ntwo\nthree\nfour\n', modified: 1 });
   Object.assign(bridge.files, { info: async () => info, readText });
   const [ask, nothing] = [vi.fn(), vi.fn()];
-  const others = { ask, openURL: nothing, openCopy: nothing, notify: nothing };
+  const others = { ask, openURL: nothing, openCopy: nothing, notify: nothing, close: nothing };
   await show(<FileTab id="tab_2" file={info.path} folder="/shop" active {...others} />);
   await expect.element(page.getByRole('textbox', { name: 'a.log' })).toHaveFocus();
   const selections = [
@@ -64,9 +64,44 @@ test('the agent gets what is marked in the preview of a text', async () => {
     readText: async () => ({ text: 'one\n\n*two* three', modified: 1 }),
   });
   const [ask, nothing] = [vi.fn(), vi.fn()];
-  const others = { ask, openURL: nothing, openCopy: nothing, notify: nothing };
+  const others = { ask, openURL: nothing, openCopy: nothing, notify: nothing, close: nothing };
   await show(<FileTab id="tab_3" file={info.path} folder="/shop" active {...others} />);
   await userEvent.tripleClick(page.getByText('three'));
   await userEvent.click(page.getByRole('button', { name: 'Ask Varnok' }));
   expect(ask).toHaveBeenLastCalledWith({ ...info, name: 'part of a.md', selected: 'two three' });
+});
+
+test('a file that is deleted while it is shown is missed, and edited once it is back', async () => {
+  const info: FileInfo = { path: '/shop/b.md', name: 'b.md', size: 3, modified: 1, kind: 'text', head: [] };
+  let isThere = true;
+  const ifThere = async <T,>(value: T) => {
+    if (!isThere) throw new Error("ENOENT: no such file or directory, stat '/shop/b.md'");
+    return value;
+  };
+  const watches = new Set<() => void>();
+  Object.assign(bridge.files, {
+    info: () => ifThere(info),
+    readText: () => ifThere({ text: 'one', modified: 1 }),
+    watch: (_file: string, changed: () => void) => {
+      watches.add(changed);
+      return () => watches.delete(changed);
+    },
+  });
+  const become = (there: boolean) => {
+    isThere = there;
+    for (const changed of watches) changed();
+  };
+  const nothing = vi.fn();
+  const others = { ask: nothing, openURL: nothing, openCopy: nothing, notify: nothing, close: nothing };
+  await show(<FileTab id="tab_4" file={info.path} folder="/shop" active {...others} />);
+  const alert = page.getByRole('alert');
+  become(false);
+  await expect.element(alert).toHaveTextContent('This file was deleted or moved.');
+  await expect.element(page.getByText('one')).toBeVisible();
+  await userEvent.click(page.getByRole('radio', { name: 'Edit' }));
+  await expect.element(alert).toHaveTextContent('There is no such file.');
+  become(true);
+  await expect.element(page.getByRole('textbox', { name: 'b.md' })).toHaveTextContent('one');
+  await userEvent.click(page.getByRole('radio', { name: 'Preview' }));
+  await expect.element(alert).not.toBeInTheDocument();
 });

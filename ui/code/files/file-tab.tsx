@@ -41,6 +41,7 @@ interface FileTabProps {
   /** Opens a copy that was taken out of an archive. */
   openCopy: (path: string) => void;
   notify: (text: string) => void;
+  close: () => void;
 }
 
 const START: FileViewState = { zoom: 1, isEditing: false, find: undefined, thumbs: false };
@@ -67,6 +68,7 @@ export function FileTab(props: FileTabProps) {
   const kind = info && fileViewerKind(info);
   const modes = info && kind && fileViewModes(info, kind);
   const isPdf = kind === 'pdf';
+  const isEdited = kind === 'text' || (view.isEditing && modes !== undefined);
   // Only the editor has lines.
   const isLineHidden = props.wantedLine !== undefined && modes !== undefined && !view.isEditing;
   useEffect(() => {
@@ -119,7 +121,14 @@ export function FileTab(props: FileTabProps) {
           </button>
         </div>
       )}
-      {isGone ? (
+      {/* An editor asks what is to become of its text. */}
+      {isGone && info && !isEdited && (
+        <div className="alert file-decision" role="alert">
+          <Icon name="triangle-alert" />
+          <p>This file was deleted or moved.</p>
+        </div>
+      )}
+      {isGone && !info ? (
         <div className="blank" role="alert">
           <Icon name="file-x" />
           <strong>There is no such file.</strong>
@@ -188,6 +197,7 @@ function FileContent(props: FileContentProps): ReactNode {
         onUnsaved={(unsaved) =>
           notify(`${unsaved} could not be saved. Your text is kept: open the file again to see it.`)
         }
+        onDiscarded={props.close}
       />
     );
   }
@@ -269,8 +279,8 @@ function useFileInfo(file: string, isEditing: boolean): FileState {
         timer = setTimeout(() => void read(), QUIET_MS);
         return;
       }
-      // What was there is still good to look at.
-      setState((last) => (last.info && !next.info ? last : next));
+      // What was there is still good to look at; a view that has only now come up has nothing yet.
+      setState((last) => (own > 1 && last.info && !next.info ? { ...last, isGone: next.isGone } : next));
     };
     void read();
     const stop = desktop.files.watch(file, () => void read());
@@ -279,7 +289,7 @@ function useFileInfo(file: string, isEditing: boolean): FileState {
       clearTimeout(timer);
       stop();
     };
-  }, [file]);
+  }, [file, isEditing]);
   return state;
 }
 
@@ -291,6 +301,9 @@ async function readState(file: string): Promise<FileState> {
     const held = heldText(file);
     if (!held) return { isGone: true };
     // The file is gone, what was typed into it isn't.
-    return { info: { path: file, name: baseName(file), size: held.text.length, modified: 0, kind: 'text', head: [] } };
+    return {
+      info: { path: file, name: baseName(file), size: held.text.length, modified: 0, kind: 'text', head: [] },
+      isGone: true,
+    };
   }
 }

@@ -63,7 +63,7 @@ test('a link to a line of a Markdown file shows that line, which only the editor
   bridge.files.info = async () => file;
   bridge.files.readText = async () => ({ text, modified: 1 });
   const nothing = () => undefined;
-  const others = { id: 'tab_1', ask: nothing, openURL: nothing, openCopy: nothing, notify: nothing };
+  const others = { id: 'tab_1', ask: nothing, openURL: nothing, openCopy: nothing, notify: nothing, close: nothing };
   await show(<FileTab file={file.path} folder="/shop" active wantedLine={200} {...others} />);
   await expect.element(page.getByRole('textbox', { name: 'notes.md' }).getByText('Line 200')).toBeVisible();
 });

@@ -1,4 +1,4 @@
-import { desktop, failure } from '@varnok/shell/bridge';
+import { desktop } from '@varnok/shell/bridge';
 import { baseName, localFileUrl } from '@varnok/shell/files/file-paths';
 import { Skeleton } from '@varnok/shell/kit/loading';
 import { Markdown, type MarkdownComponents } from '@varnok/shell/kit/markdown';
@@ -7,6 +7,7 @@ import { type MouseEvent, type Ref, useEffect, useMemo, useRef, useState } from 
 import { isWebLink, linkedElement, linkedFile } from './document-links';
 import { useLeftPlace } from './left-places';
 import { linkedPlace } from './link-path';
+import { readFailure } from './text-sync';
 
 interface MarkdownFileViewProps {
   article?: Ref<HTMLElement>;
@@ -34,9 +35,10 @@ export function MarkdownFileView({ article, file, modified, active, openURL }: M
         if (!isWanted) return;
         isRead.current = true;
         setText(read.text);
+        setError(undefined);
       },
       // What was read before is still good to look at.
-      (reason: unknown) => isWanted && !isRead.current && setError(failure(reason)),
+      (reason: unknown) => isWanted && !isRead.current && setError(readFailure(reason)),
     );
     return () => {
       isWanted = false;

@@ -32,7 +32,8 @@ async function openFile(text: string, name = 'menu.py') {
   disk = { text, modified: 1 };
   const file = `/${crypto.randomUUID()}/${name}`;
   const open = async () => {
-    await settled(() => root.render(<TextFileEditor file={file} name={name} active onUnsaved={onUnsaved} />));
+    const told = { onUnsaved, onDiscarded: vi.fn() };
+    await settled(() => root.render(<TextFileEditor file={file} name={name} active {...told} />));
     await expect.element(page.getByRole('textbox', { name })).toHaveFocus();
   };
   await open();

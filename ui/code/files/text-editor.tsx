@@ -4,9 +4,10 @@ import { indentUnit, type Language, LanguageDescription, syntaxHighlighting, syn
 import { languages } from '@codemirror/language-data';
 import { Compartment, EditorState, type Extension, Transaction } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
-import { desktop, failure } from '@varnok/shell/bridge';
+import { desktop } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { DelayedStatus, Skeleton } from '@varnok/shell/kit/loading';
+import { DiscardDialog } from '@varnok/shell/layout/navigation-guard';
 import { basicSetup, EditorView } from 'codemirror';
 import { type Ref, useContext, useEffect, useImperativeHandle, useRef, useState } from 'react';
 import { takeIn } from './edited-text';
@@ -18,7 +19,7 @@ import { leaveEditor, returnToEditor, showPlace } from './left-editors';
 import { fromDisk, othersWords } from './own-undo';
 import { PageKeyboard } from './page-keyboard';
 import { tabThrough } from './tab-through';
-import { openText, type TextSync, type TextSyncState } from './text-sync';
+import { openText, readFailure, type TextSync, type TextSyncState } from './text-sync';
 import { isProse } from './viewer-kinds';
 import './text-editor.css';
 
@@ -46,6 +47,8 @@ interface TextFileEditorProps {
   onLineShown?: () => void;
   /** The tab closes, and the text could not be saved; it is kept. */
   onUnsaved: (name: string) => void;
+  /** The user let go of a text that has no file any more. */
+  onDiscarded: () => void;
 }
 
 /** In a line. With more it would hold up every key once it is wrapped: a page without line ends. */
@@ -55,7 +58,7 @@ const isWrapped = (name: string, text: string) =>
 
 /** Edits a text file in its place. It saves itself, and takes in what others write meanwhile. */
 export function TextFileEditor(props: TextFileEditorProps) {
-  const { ref, file, name, active, readOnly = false, wantedLine, onLineShown, onUnsaved } = props;
+  const { ref, file, name, active, readOnly = false, wantedLine, onLineShown, onUnsaved, onDiscarded } = props;
   const takesKeyboard = useContext(PageKeyboard);
   const place = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView>(undefined);
@@ -71,8 +74,7 @@ export function TextFileEditor(props: TextFileEditorProps) {
   useEffect(() => {
     let isGone = false;
     let text: TextSync | undefined;
-    let stopWatch = () => {};
-    const start = async () => {
+    const open = async () => {
       text = await openText({
         file,
         files: desktop.files,
@@ -86,9 +88,22 @@ export function TextFileEditor(props: TextFileEditorProps) {
       if (isGone || !place.current) return void text.close();
       editor.current = createEditor(place.current, text, { file, name, readOnly });
       setSync(text);
-      stopWatch = desktop.files.watch(file, () => void text?.look());
+      setError(undefined);
     };
-    start().catch((reason: unknown) => isGone || setError(failure(reason)));
+    let opening = Promise.resolve();
+    /** A file that could not be opened may have come back. */
+    const look = () => {
+      opening = opening
+        .then(async () => {
+          if (text) void text.look();
+          else if (!isGone) await open();
+        })
+        .catch((reason: unknown) => {
+          if (!isGone) setError(readFailure(reason));
+        });
+    };
+    look();
+    const stopWatch = desktop.files.watch(file, look);
     return () => {
       isGone = true;
       stopWatch();
@@ -126,7 +141,9 @@ export function TextFileEditor(props: TextFileEditorProps) {
           {error}
         </p>
       )}
-      {sync && state && <Decision sync={sync} state={state} goOn={() => editor.current?.focus()} />}
+      {sync && state && (
+        <Decision sync={sync} state={state} goOn={() => editor.current?.focus()} onDiscarded={onDiscarded} />
+      )}
       {isLoading && <Skeleton className="file-skeleton" label={`Opening ${name}`} shape="lines" rows={8} />}
       <div ref={place} className="text-editor-place" hidden={!sync} />
       {state?.isSaving && <DelayedStatus className="text-editor-state">Saving…</DelayedStatus>}
@@ -219,11 +236,19 @@ function quotesOneByOne(state: EditorState, { data }: Language): Extension {
   });
 }
 
+interface DecisionProps {
+  sync: TextSync;
+  state: TextSyncState;
+  goOn: () => void;
+  onDiscarded: () => void;
+}
+
 /** Nothing is saved before it is answered. */
-function Decision({ sync, state, goOn }: { sync: TextSync; state: TextSyncState; goOn: () => void }) {
+function Decision({ sync, state, goOn, onDiscarded }: DecisionProps) {
   const { question, canLoad, error } = state;
+  const [isDiscarding, setDiscarding] = useState(false);
   if (question === undefined && error === undefined) return null;
-  const choice = (label: string, choose: () => Promise<void>) => (
+  const choice = (label: string, choose: () => unknown) => (
     <button
       type="button"
       className="button low"
@@ -236,6 +261,7 @@ function Decision({ sync, state, goOn }: { sync: TextSync; state: TextSyncState;
       {label}
     </button>
   );
+  const discard = choice('Discard', () => setDiscarding(true));
   return (
     <div className="alert file-decision" role="alert">
       <Icon name="triangle-alert" />
@@ -243,13 +269,14 @@ function Decision({ sync, state, goOn }: { sync: TextSync; state: TextSyncState;
         <>
           <p>Changed on disk while you were editing.</p>
           {choice('Keep mine', sync.keepMine)}
-          {canLoad && choice('Load new text', sync.loadNew)}
+          {canLoad ? choice('Load new text', sync.loadNew) : discard}
         </>
       )}
       {question === 'deleted' && (
         <>
           <p>This file was deleted. Your text is still here.</p>
           {choice('Save it again', sync.saveAgain)}
+          {discard}
         </>
       )}
       {error !== undefined && (
@@ -258,6 +285,15 @@ function Decision({ sync, state, goOn }: { sync: TextSync; state: TextSyncState;
           {question === undefined && choice('Try again', sync.save)}
         </>
       )}
+      <DiscardDialog
+        guard={{
+          asking: isDiscarding,
+          decide(isMeant) {
+            setDiscarding(false);
+            if (isMeant) void sync.discard().then(onDiscarded);
+          },
+        }}
+      />
     </div>
   );
 }

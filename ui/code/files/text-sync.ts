@@ -54,6 +54,8 @@ export interface TextSync {
   keepMine: () => Promise<void>;
   loadNew: () => Promise<void>;
   saveAgain: () => Promise<void>;
+  /** Lets go of what isn't saved. */
+  discard: () => Promise<void>;
   hasUnsaved: () => boolean;
   /** Saves what is left. False when it could not be saved: it is kept, and opening the file shows it again. */
   close: () => Promise<boolean>;
@@ -68,6 +70,9 @@ function saveFailure(reason: unknown): string {
 }
 
 export const isMissing = (error: unknown) => /\bENOENT\b|\bENOTDIR\b/.test(failure(error));
+
+/** Why a text could not be read. */
+export const readFailure = (reason: unknown) => (isMissing(reason) ? 'There is no such file.' : failure(reason));
 
 /** Of the open editors. With the first one the page begins to watch over them. */
 const openTexts = onFirstUse(() => {
@@ -321,6 +326,14 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
       inTurn(async () => {
         question = undefined;
         await write(null);
+      }),
+    discard: () =>
+      inTurn(async () => {
+        const text = editorText(mine());
+        edits = undefined;
+        release();
+        // Should the file come back, undo brings back the words, too.
+        change(changeSetBetween(text, editorText(disk.text)), { canUndo: true });
       }),
     hasUnsaved: () => unsaved() !== undefined || isHeld,
     async close() {

@@ -11,6 +11,8 @@ export interface FileMatch {
   path: string;
   /** Opened. */
   uri: string;
+  /** Deleted or moved; a text of the user's is left. */
+  isGone?: boolean;
 }
 
 const TYPING_PAUSE = 120;

@@ -22,7 +22,7 @@ interface FileResultsProps {
 }
 
 export function FileResults({ results, openFile, openURL, isEntered = false }: FileResultsProps) {
-  return results.map(({ path, uri }) => (
+  return results.map(({ path, uri, isGone }) => (
     <Fragment key={path}>
       <button
         type="button"
@@ -37,7 +37,7 @@ export function FileResults({ results, openFile, openURL, isEntered = false }: F
         <FilePathLabel file={path} />
         {isEntered && <kbd>Enter</kbd>}
       </button>
-      {isWebPage(path) && (
+      {isWebPage(path) && !isGone && (
         <button type="button" className="row" role="option" aria-selected={false} onClick={() => openURL(uri)}>
           <Icon name="globe" />
           <span className="cut">
@@ -83,7 +83,7 @@ function deletedTexts(folder: string, query: string | undefined, found: readonly
   if (query === undefined) return [];
   return unsavedFiles(folder)
     .filter(({ path }) => path.toLowerCase().includes(query.toLowerCase()) && !found.some((one) => one.path === path))
-    .map(({ file, path }) => ({ path, uri: pathToFileUrl(file) }));
+    .map(({ file, path }) => ({ path, uri: pathToFileUrl(file), isGone: true }));
 }
 
 interface PanelSearchProps {

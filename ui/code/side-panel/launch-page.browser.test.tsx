@@ -47,11 +47,15 @@ test.each([
 
 test('a web page of the project can be looked at, and none of the same name elsewhere is offered', async () => {
   stubHost().answers['files.find'] = files('site/index.html', 'index.css');
+  // Deleted: it can't be looked at any more.
+  holdText('/shop/gone/my-index.html', { text: 'mine', modified: 1 });
   const [openFile, openURL] = [vi.fn(), vi.fn()];
   const places = { id: 'tab_2', folder: '/shop', canvasFolder: '/shop', background: [], active: true, revision: '' };
   await show(<LaunchPage {...places} open={vi.fn()} openURL={openURL} openFile={openFile} />);
   await page.getByRole('searchbox').fill('index.html');
   const pages = page.getByRole('option', { name: 'Open index.html as a page' });
+  await expect.element(page.getByRole('option', { name: 'my-index.html' })).toBeVisible();
+  expect(page.getByRole('option', { name: 'as a page' }).elements()).toHaveLength(1);
   await userEvent.click(pages);
   expect(openURL.mock.calls).toEqual([['file:///shop/site/index.html']]);
   await userEvent.click(page.getByRole('option', { name: 'index.html' }).first());

@@ -160,6 +160,7 @@ function PageContent({ tab, folder, session, active, open, change, restart }: Ta
           openURL={openLink}
           openCopy={(path) => open({ kind: 'file', path, readOnly: true })}
           notify={store.notify}
+          close={() => panels.close(folder, ({ id }) => id === tab.id)}
         />
       );
     case 'browser':

@@ -81,7 +81,7 @@ export function useNavigationGuard(route: string, replace: (route: string) => vo
   return { route: safeRoute ?? route, setDirty, confirm, asking, decide };
 }
 
-export function DiscardDialog({ guard }: { guard: NavigationGuard }) {
+export function DiscardDialog({ guard }: { guard: Pick<NavigationGuard, 'asking' | 'decide'> }) {
   const dialog = useRef<HTMLDialogElement>(null);
   const { asking, decide } = guard;
   useEffect(() => {
