@@ -1,5 +1,6 @@
 import { code, desktop } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
+import { IconButton } from '@varnok/shell/kit/icon-button';
 import { useRef } from 'react';
 import { useKeysBack } from '../composer/use-keys-back';
 import { counted } from '../steps/step-texts';
@@ -31,15 +32,7 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
         <div className="alert" role="alert">
           <Icon name="circle-alert" />
           <p>{notice}</p>
-          <button
-            type="button"
-            className="icon-button"
-            aria-label="Dismiss"
-            data-tooltip="Dismiss"
-            onClick={() => store.setState({ notice: undefined })}
-          >
-            <Icon name="x" />
-          </button>
+          <IconButton icon="x" label="Dismiss" onClick={() => store.setState({ notice: undefined })} />
         </div>
       )}
       {isAnswered && (
@@ -49,15 +42,7 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
           <button type="button" className="button low" onClick={canvas.openChat}>
             Read
           </button>
-          <button
-            type="button"
-            className="icon-button"
-            aria-label="Dismiss"
-            data-tooltip="Dismiss"
-            onClick={() => store.setState({ canvasAnswered: undefined })}
-          >
-            <Icon name="x" />
-          </button>
+          <IconButton icon="x" label="Dismiss" onClick={() => store.setState({ canvasAnswered: undefined })} />
         </div>
       )}
       {rewound && (
@@ -92,15 +77,7 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
           <button type="button" className="button low" onClick={() => store.openPlugins(appIssue.app)}>
             Open app
           </button>
-          <button
-            type="button"
-            className="icon-button"
-            aria-label="Dismiss app notice"
-            data-tooltip="Dismiss app notice"
-            onClick={() => store.setState({ appIssue: undefined })}
-          >
-            <Icon name="x" />
-          </button>
+          <IconButton icon="x" label="Dismiss app notice" onClick={() => store.setState({ appIssue: undefined })} />
         </div>
       )}
       <WaitingSends folder={folder} queued={queued} />
@@ -135,15 +112,7 @@ function WaitingSends({ folder, queued }: { folder: string; queued: WorkspaceSta
             </button>
           )}
           {state !== 'sending' && (
-            <button
-              type="button"
-              className="icon-button"
-              aria-label="Cancel queued message"
-              data-tooltip="Cancel queued message"
-              onClick={request('conversations.cancel')}
-            >
-              <Icon name="x" />
-            </button>
+            <IconButton icon="x" label="Cancel queued message" onClick={request('conversations.cancel')} />
           )}
         </div>
       );
