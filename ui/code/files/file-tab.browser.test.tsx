@@ -102,6 +102,13 @@ test('a file that is deleted while it is shown is missed, and edited once it is 
   await expect.element(alert).toHaveTextContent('There is no such file.');
   become(true);
   await expect.element(page.getByRole('textbox', { name: 'b.md' })).toHaveTextContent('one');
+  const told = vi.fn();
+  const changes = new MutationObserver(() => {
+    if (alert.query()) told();
+  });
+  changes.observe(document.body, { childList: true, subtree: true });
   await userEvent.click(page.getByRole('radio', { name: 'Preview' }));
-  await expect.element(alert).not.toBeInTheDocument();
+  await expect.element(page.getByRole('article')).toHaveTextContent('one');
+  changes.disconnect();
+  expect(told).not.toHaveBeenCalled();
 });

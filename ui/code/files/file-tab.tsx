@@ -263,7 +263,9 @@ function useFileInfo(file: string, isEditing: boolean): FileState {
   const isEdited = useRef(false);
   useEffect(() => {
     isEdited.current = state.info !== undefined && (isEditing || fileViewerKind(state.info) === 'text');
-  });
+    // It may be back long before the user leaves the editor.
+    if (isEdited.current && state.isGone) setState(({ info }) => ({ info }));
+  }, [state, isEditing]);
   useEffect(() => {
     let isWanted = true;
     let asked = 0;

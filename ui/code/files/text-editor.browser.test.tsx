@@ -148,6 +148,28 @@ test('what a write-protected file refuses is kept, and the keyboard stays in the
   await expect.element(editor).toHaveTextContent('more than just one');
 });
 
+test('whoever is asked about a deleted file goes on in its text when it comes back', async () => {
+  let look: () => void = () => undefined;
+  bridge.files.watch = (_file, changed) => {
+    look = changed;
+    return () => undefined;
+  };
+  await openFile('one');
+  const become = (info: () => Promise<unknown>) => {
+    Object.assign(bridge.files, { info });
+    look();
+  };
+  const missing = () => Promise.reject(new Error('ENOENT: no such file or directory'));
+  become(missing);
+  await userEvent.click(page.getByRole('button', { name: 'Discard' }));
+  await expect.element(page.getByRole('dialog')).toBeVisible();
+  become(async () => ({ kind: 'text', ...disk }));
+  await expect.element(editor).toHaveFocus();
+  become(missing);
+  await expect.element(page.getByRole('alert')).toBeVisible();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+});
+
 test('an alert goes with the words that could not be saved', async () => {
   await openFile('one\n');
   writeText.mockRejectedValueOnce(new Error('“→” doesn’t exist in its encoding'));

@@ -247,7 +247,14 @@ interface DecisionProps {
 function Decision({ sync, state, goOn, onDiscarded }: DecisionProps) {
   const { question, canLoad, error } = state;
   const [isDiscarding, setDiscarding] = useState(false);
-  if (question === undefined && error === undefined) return null;
+  const isSettled = question === undefined && error === undefined;
+  useEffect(() => {
+    if (!isSettled || !isDiscarding) return;
+    // The file came back, and the dialog went while it had the keyboard.
+    setDiscarding(false);
+    goOn();
+  }, [isSettled, isDiscarding, goOn]);
+  if (isSettled) return null;
   const choice = (label: string, choose: () => unknown) => (
     <button
       type="button"

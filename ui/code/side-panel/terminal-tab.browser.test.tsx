@@ -59,3 +59,18 @@ test('what is typed while a terminal starts arrives in it, in order', async () =
   await expect.poll(written).toEqual(['rm\x15cd sr\t\rgit ', 's', 't']);
   expect(document.querySelector('.terminal-start')).toBeNull();
 });
+
+test('the keyboard stays at a terminal that could not start', async () => {
+  const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
+  let fail: (reason: Error) => void = () => undefined;
+  host.answers['terminal.open'] = new Promise((_resolve, reject) => (fail = reject));
+  persistent.writeJson('varnok-code-active', { folder: '/shop', session: 'a' });
+  const workspace = createWorkspace();
+  await show(<WorkspaceScreen workspace={workspace} user={{ name: 'Ines Falk', image: null }} />);
+  await expect.poll(() => workspace.store.getState().starting).toBe(false);
+  await settled(() => workspace.panels.openTab({ kind: 'terminal' }));
+  await expect.element(page.getByRole('textbox', { name: 'Terminal' })).toHaveFocus();
+  fail(new Error('The folder /shop no longer exists.'));
+  await expect.element(page.getByText('The folder /shop no longer exists.')).toBeVisible();
+  await expect.element(page.getByRole('tab', { name: 'Terminal' })).toHaveFocus();
+});

@@ -28,7 +28,15 @@ export function TerminalTab({ id, visible, toggle, start, isOpen, hasEnded = fal
   const [isUp, setUp] = useState(id !== undefined);
   const early = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
-    if (id === undefined) start().catch((error: unknown) => setProblem(failure(error)));
+    if (id !== undefined) return;
+    start().catch((error: unknown) => {
+      // The field goes, and the keyboard would go with it.
+      const tab = early.current
+        ?.closest('.side-panel')
+        ?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]');
+      if (early.current?.matches(':focus')) tab?.focus({ preventScroll: true });
+      setProblem(failure(error));
+    });
     // oxlint-disable-next-line react/exhaustive-deps -- a new callback starts no new terminal
   }, [id]);
   useEffect(() => {
