@@ -298,7 +298,8 @@ test('by keyboard alone one comes back to the very word, and makes a picture of 
   const text = page.locator('textarea:focus');
   await expect.poll(() => text.inputValue()).toBe('A harbour');
   for (let letter = 0; letter < 'harbour'.length; letter += 1) await page.keyboard.press('ArrowLeft');
-  // On the way out one comes past the name.
+  // On the way out one comes past the name, and past nothing else once the canvas is stored.
+  await page.getByRole('button', { name: 'Temporary canvas' }).waitFor({ state: 'detached' });
   await page.keyboard.press('Shift+Tab');
   await page.keyboard.press('Shift+Tab');
   await page.locator('.create-session-name:focus').waitFor();
