@@ -28,7 +28,9 @@ export function followTyping(canvas: Canvas, signal: AbortSignal) {
     }
     const isAtOnce = key === 'Backspace' || key === 'Enter';
     const isWriting = isAtOnce || (key.length === 1 && !event.ctrlKey && !event.metaKey && !event.repeat);
-    const limit = last?.keys || key === 'Enter' ? PACE : THOUGHT;
+    // Brackets and Space are for the canvas then, and often come several times.
+    const mayBegin = key !== 'Enter' && /[\p{L}\p{N}-]/u.test(key);
+    const limit = last?.keys || !mayBegin ? PACE : THOUGHT;
     if (!last || !isWriting || at - last.at > limit || document.activeElement !== live.stage) return;
     const [id = ''] = selection;
     if (!isAtOnce && !last.keys) {

@@ -62,9 +62,9 @@ test.each([
   await vi.waitFor(() => expect(layer('title')).toMatchObject({ content }));
 });
 
-test('whoever thinks for a moment after Enter still goes on in their text', async () => {
+test('whoever thinks for a moment after Enter still goes on in their text, unless they bring it to the front', async () => {
   const { layer } = await edit();
-  for (const keys of ['Salad{Enter}', 'Bread{Enter}', '{Backspace}s{Escape}']) {
+  for (const keys of ['Salad{Enter}', 'Bread{Enter}', '{Backspace}s{Enter}', ']]]{Escape}']) {
     await userEvent.keyboard(keys);
     await new Promise((resolve) => setTimeout(resolve, 1600));
   }

@@ -375,12 +375,16 @@ test.each([
 
 test('an earlier answer brings back its version of the open file, and what is being written goes along', async () => {
   add('menu');
-  const asked = { ...made('none'), id: 'asked', role: 'user' as const, selected_response_id: 'new' };
-  const answers = ['old', 'new'].map((id) => ({ ...made(id), parent_id: 'asked' }));
+  const asked = { ...made('first'), id: 'asked', role: 'user' as const, selected_response_id: 'new' };
+  const answers = ['old', 'new', 'words'].map((id) => ({
+    ...made(id),
+    parent_id: 'asked',
+    ...(id === 'words' && { files: [] }),
+  }));
   service.chats.get('menu')?.messages.push(asked, ...answers);
   await open('menu');
   const { kind, reference } = version('new');
-  const record = { id: 'new', name: 'menu.md', mime: '', kind, history: ['old', 'new'].map(version) };
+  const record = { id: 'new', name: 'menu.md', mime: '', kind, history: ['first', 'old', 'new'].map(version) };
   chat.files.selectFileContext(reference);
   chat.files.takeFileRecord(reference, record);
   // As "Try again" does: what the newest answer made must not come back by itself.
@@ -391,6 +395,16 @@ test('an earlier answer brings back its version of the open file, and what is be
   const { composer, file } = chat.store.getState();
   expect([composer.text, composer.context?.id, file?.isAsked]).toEqual(['Only make it', 'old', undefined]);
   expect(file?.reference.id).toBe('old');
+
+  // One without a file is no way out of the newest version.
+  const shown = async (id: string) => {
+    asked.selected_response_id = id;
+    await chat.conversations.selectResponse(id);
+    return chat.store.getState().file?.reference.id;
+  };
+  expect([await shown('words'), await shown('new')]).toEqual(['first', 'new']);
+  chat.files.selectFileContext(version('first').reference);
+  expect(await shown('old')).toBe('first');
 });
 
 test('a question about a file stays while one looks at its versions, unless one of them has its own', async () => {

@@ -18,7 +18,7 @@ import {
 } from './chat-requests';
 import { isRunning } from './chat-state';
 import { draftOf } from './drafts';
-import { shownVersion } from './next-version';
+import { versionOfAnswer } from './next-version';
 
 /**
  * How a conversation comes to be open: "push" by the user's choice, "replace" after the open one
@@ -168,9 +168,10 @@ export function createConversations(chat: Chat) {
       const chosen = await chooseResponse(id, answer);
       if (store.getState().id !== id) return;
       chat.following.current = false;
+      const before = store.getState();
       showSnapshot(chosen);
       // Or the next request would change what was just rejected.
-      const version = shownVersion(store.getState());
+      const version = versionOfAnswer(before, store.getState());
       if (version) chat.files.selectFileContext(version);
     });
 

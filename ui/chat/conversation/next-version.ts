@@ -12,14 +12,26 @@ const madeBy = ({ files = [], generated }: Partial<ChatMessage>) =>
 /** Ids of what the newest answer has made so far. */
 const made = ({ snapshot }: ChatState) => madeBy(snapshot?.messages.at(-1) ?? {});
 
-/** What the shown messages made of the open file, when the open version came from an answer that isn't shown. */
-export function shownVersion({ file, snapshot }: ChatState): FileReference | undefined {
-  const shown = buildThread(snapshot?.messages ?? []).flatMap((message) => [
+/** Ids of all files that the shown messages hold. */
+const shownFiles = ({ snapshot }: ChatState) =>
+  buildThread(snapshot?.messages ?? []).flatMap((message) => [
     ...message.attachments.map(({ id }) => id),
     ...madeBy(message),
   ]);
-  if (!file || shown.includes(file.reference.id)) return undefined;
-  return file.record?.history?.findLast(({ id }) => shown.includes(id))?.reference;
+
+/** The newest version of the open file that the shown messages have. */
+function newestShown(state: ChatState): FileReference | undefined {
+  const shown = shownFiles(state);
+  return state.file?.record?.history?.findLast(({ id }) => shown.includes(id))?.reference;
+}
+
+/** The version that takes the open one's place, now that another answer is shown than `before`. */
+export function versionOfAnswer(before: ChatState, now: ChatState): FileReference | undefined {
+  const open = now.file?.reference.id ?? '';
+  // Whoever went back to an older one wants to see that.
+  const isChosen = newestShown(before)?.id !== open && shownFiles(now).includes(open);
+  const newest = newestShown(now);
+  return isChosen || newest?.id === open ? undefined : newest;
 }
 
 /** With what may bring a next version, unless somebody speaks about the file as it is. */

@@ -47,7 +47,7 @@ export function mergeContent(
   // Every byte stays where it can, whatever the file's characters are. A mark would move with the first line.
   const isPlain = !differs && !encoding.startsWith(MARK);
   const asBytes = (isPlain || (alike && isBroken(alike))) && contents.every(isText);
-  const texts = contents.map((content) => (asBytes ? content : inUtf8(content))?.toString('latin1'));
+  const texts = contents.map((content) => (asBytes ? content : inUtf8(content, encoding))?.toString('latin1'));
   const [base, theirs, mine] = texts;
   if (base === undefined || theirs === undefined || mine === undefined) return undefined;
   const ends = goalOf([base, to ? theirs : mine, mine].map(lineEndIn), '\n');
@@ -65,13 +65,15 @@ export function mergeContent(
   }
 }
 
-function inUtf8(content: Buffer): Buffer | undefined {
-  let text = decodeText(content);
-  if (isBroken(content)) {
-    if (encodingOf(content) !== 'utf-8') return undefined;
-    // Commands add lines in UTF-8 to a text that is in another encoding.
-    const lines = splitLines(content.toString('latin1'));
-    text = lines.map((line) => decodeNarrow(Buffer.from(line, 'latin1'))).join('');
+function inUtf8(content: Buffer, goal: string): Buffer | undefined {
+  const encoding = encodingOf(content);
+  const isMixed = isBroken(content);
+  if (isMixed && encoding !== 'utf-8') return undefined;
+  // Commands add lines in one encoding to a text that is in another. What goes back to its own can't be told apart.
+  if (!isMixed && (encoding !== 'windows-1252' || encoding === goal)) {
+    const text = decodeText(content);
+    return text === undefined ? undefined : Buffer.from(text);
   }
-  return text === undefined ? undefined : Buffer.from(text);
+  const lines = splitLines(content.toString('latin1'));
+  return Buffer.from(lines.map((line) => decodeNarrow(Buffer.from(line, 'latin1'))).join(''));
 }

@@ -76,6 +76,14 @@ test.each([
   expect(mergeChange(text(base), text(theirs), text(mine))).toEqual({ text: text(merged ?? mine), unclear });
 });
 
+test('a line may be as long as those of minified files', () => {
+  const code = Array.from({ length: 100_000 }, (_, at) => `a${at}=b; `).join('');
+  expect(mergeChange(`${code}agent()`, code, `/*mine*/ ${code}agent()`)).toEqual({
+    text: `/*mine*/ ${code}`,
+    unclear: [],
+  });
+});
+
 test('where nobody can tell what belongs there, a text stays as it is, and only there', () => {
   const [base, theirs, mine] = ['A b C d E ', 'a b c d e ', 'Z A b X d E '].map(lines);
   expect(mergeChange(base ?? '', theirs ?? '', mine ?? '')).toEqual({ text: lines('Z a b X d e '), unclear: [4] });

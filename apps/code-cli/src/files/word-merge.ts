@@ -64,7 +64,7 @@ export function mergeWords(base: string, theirs: string, mine: string): string |
       near.areReworded &&= isReworded;
     }
     if (near.sides.size > 1 && !near.areReworded) return undefined;
-    parts.push(...between, text);
+    parts.push(between.join(''), text);
     place = oldTo;
   }
   return [...parts, ...old.slice(place)].join('');

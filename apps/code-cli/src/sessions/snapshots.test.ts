@@ -139,6 +139,15 @@ test('lines in UTF-8 that a command put into a text in Windows-1252 go, and thos
   expect(await readFile(file('a.txt'))).toEqual(windows('süß\n\nFür Jörg\n'));
 });
 
+test('what was added in UTF-8 stays readable when a command had put mostly lines in Windows-1252 there', async () => {
+  await writeFile(file('a.txt'), utf8('süß\n\n'));
+  const mixed = Buffer.concat([utf8('süß\n\n'), windows('Käse\nÖl\nNüsse\nMöhren\nGrünkohl\n\n')]);
+  await change('a.txt', mixed);
+  await writeFile(file('a.txt'), Buffer.concat([mixed, utf8('Für Jörg\n')]));
+  await bringBack(store, folder, waysBack(changes));
+  expect(await readFile(file('a.txt'))).toEqual(utf8('süß\n\nFür Jörg\n'));
+});
+
 test('of a new file only what someone else has added to it stays, but one that a command made stays whole', async () => {
   for (const name of ['report.md', 'log.txt', 'plain.txt']) await change(name, 'one\n\ntwo');
   await writeFile(file('report.md'), 'one\n\ntwo\n\nmine');
