@@ -288,7 +288,7 @@ export function isLength(property: string): boolean {
 }
 
 const LENGTH =
-  /^(?:(?:row-|column-)?gap|(?:min-|max-)?(?:width|height)|inset|left|top|right|bottom|(?:padding|margin)(?:-\w+)?|border-radius|flex-basis|font-size|letter-spacing)$/;
+  /^(?:left|top|right|bottom|flex-basis|font-size)$|(?<!^line-)(?:width|height|offset|indent|spacing|radius|margin|padding|inset|gap)(?:-\w+)?$/;
 
 function finished(list: Declaration[], visible: boolean | undefined): Declaration[] {
   const safe = list.filter(([property, value]) => isSafeDeclaration(property, value));

@@ -2,7 +2,7 @@ import { CanvasError } from '../../document/canvas-error';
 import { type Fields, isRecord, textOf } from '../../document/fields';
 import { parsePx, readLineHeight } from '../../document/layer-box';
 import type { LayerNode } from '../../document/types';
-import { DRAWING_FIELDS, isPicture } from '../../markup/css-declarations';
+import { DRAWING_FIELDS, isLength, isPicture } from '../../markup/css-declarations';
 
 /*
  * Agents think in CSS. What they set goes to the field that draws it, whatever
@@ -31,7 +31,6 @@ const PLACES = new Map(
   ),
 );
 const PROPERTY = /^-{0,2}[a-z][a-z0-9-]*$/i;
-const LENGTH = /(?:width|height|offset|indent|spacing|radius|margin|padding|inset|gap)(?:-\w+)?$/;
 
 /** What fields go where. */
 interface Target {
@@ -112,7 +111,7 @@ function putProperty(fields: DesignFields, target: Target, name: string, value: 
   } else if (target.kind === 'icon' && property === 'color') fields.own.color = value;
   else if (property === 'left' || property === 'top') putSide(style, property, value);
   else if (place && isDrawn(target, place.map)) fields[place.map][place.field] = value;
-  else style[`extraCss.${property}`] = typeof value === 'number' && LENGTH.test(property) ? `${value}px` : value;
+  else style[`extraCss.${property}`] = typeof value === 'number' && isLength(property) ? `${value}px` : value;
 }
 
 /** The single properties as one record, and nothing for fields that were to be removed. */
