@@ -27,7 +27,7 @@ import type { Draft, Plan } from './draft';
 import { type Change, deletedItem } from './history';
 import { followingName, layerName } from './new-layers';
 import { lengthScaler } from './scaled-fields';
-import { writtenFields } from './written-fields';
+import { propertyOf, writtenFields } from './written-fields';
 
 /** New values of fields; null removes a field. */
 export type FieldPatch = Readonly<Record<string, unknown>>;
@@ -229,12 +229,12 @@ function planLayerEdit(draft: Draft, location: LayerLocation, patch: LayerPatch,
   if (patch.reorder) reorderLayer(draft, location, patch.reorder);
 }
 
-/** Where a layer lies in its container, which keeps its size. */
-const OWN_PLACE = /^style\.(?:x|y|left|top|right|bottom|inset|margin\w*)$/;
+/** CSS that says where a layer lies in its container, which keeps its size. */
+const OWN_PLACE = /^(?:left|top|right|bottom|inset|margin)\b/;
 
 function scaleLayer(draft: Draft, layer: LayerNode, scaled: ReturnType<typeof lengthScaler>, isInside = false): void {
-  for (const [field, value] of scaled(layer)) {
-    if (isInside || !OWN_PLACE.test(field)) setField(draft, layer.id, field, value);
+  for (const field of scaled(layer)) {
+    if (isInside || !OWN_PLACE.test(propertyOf(field))) setField(draft, layer.id, ...field);
   }
   if (layer.kind === 'frame') for (const child of layer.children) scaleLayer(draft, child, scaled, true);
 }
