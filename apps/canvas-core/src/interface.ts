@@ -24,7 +24,8 @@ export { type CopyItem, copyItems, type Drops, LAYER_OFFSET, type Offset } from 
 export type { CreateFrameInput, CreateLayerInput } from './engine/create-and-delete';
 export type { GroupInput } from './engine/groups';
 export type { IconToPathInput } from './engine/icon-to-path';
-export type { IconPatch, LayerPatch, PathPatch, Reorder } from './engine/plan-edits';
+export type { IconPatch, LayerPatch, PathPatch } from './engine/plan-edits';
+export type { Reorder } from './engine/reorder';
 export { CanvasSessionEngine } from './engine/session-engine';
 export type { PreservedChange } from './engine/undo-turn';
 export type { WriteMeta, WriteResult } from './engine/write-guards';

@@ -2,6 +2,7 @@ import { findInside } from '../document/find-layer';
 import { changeFrame } from '../document/revise';
 import type { Actor, CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
 import type { CanvasOp } from './apply-ops';
+import { removedBy } from './changed-by-op';
 
 /** One step of a document to its next revision: a write, or something taken back or done again. */
 export interface Change {
@@ -25,7 +26,7 @@ export interface UndoEntry extends Change {
 export function deletedItem(changes: readonly Change[], id: string): CanvasFrame | LayerNode | undefined {
   for (const { ops } of changes.toReversed()) {
     for (const op of ops) {
-      const removed = op.kind === 'layer_remove' ? op.layer : op.kind === 'frame_remove' ? op.frame : undefined;
+      const removed = removedBy(op);
       const found = removed && findInside(removed, id);
       if (found) return found;
     }

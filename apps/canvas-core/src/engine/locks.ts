@@ -2,7 +2,7 @@ import { CanvasError } from '../document/canvas-error';
 import { findItemInDoc, isFrameLocation, itemsIn } from '../document/find-layer';
 import type { CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
 import type { CanvasOp, FramePropOp, LayerPropOp } from './apply-ops';
-import { listOf, newList, subjectOf } from './merge-test';
+import { listOf, newList, removedBy, subjectOf } from './changed-by-op';
 import type { WriteMeta } from './write-guards';
 
 /** Refuses agents to change what is locked, until it is unlocked on purpose; the same write may begin with that. */
@@ -25,8 +25,8 @@ const setsLock = (op: CanvasOp): op is FramePropOp | LayerPropOp => 'field' in o
 /** Whose lock stands against an op: what it changes or deletes, and all around that. */
 function* itemsChangedBy(op: CanvasOp, doc: CanvasDocument): Generator<CanvasFrame | LayerNode> {
   if (setsLock(op)) return;
-  if (op.kind === 'layer_remove') yield* itemsIn(op.layer);
-  if (op.kind === 'frame_remove') yield* itemsIn(op.frame);
+  const removed = removedBy(op);
+  if (removed) yield* itemsIn(removed);
   yield* outwards(doc, subjectOf(op));
   if ('layer' in op) yield* outwards(doc, listOf(op));
   if (op.kind === 'layer_move') yield* outwards(doc, newList(op));

@@ -1,7 +1,8 @@
 import { getNestedField } from '../document/fields';
 import { findFrameInDoc, findInside, findLayerInDoc, itemsIn } from '../document/find-layer';
 import type { CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
-import type { CanvasOp, FramePropOp, LayerMoveOp, LayerOp, LayerPropOp } from './apply-ops';
+import type { CanvasOp, FramePropOp, LayerMoveOp, LayerPropOp } from './apply-ops';
+import { listOf, newList, oldList, removedBy, subjectOf } from './changed-by-op';
 import { type Change, deletedItem } from './history';
 import type { WriteMeta } from './write-guards';
 
@@ -58,14 +59,6 @@ export function changedSince(changes: readonly Change[], meta: WriteMeta): strin
   return [...new Set(others.flatMap(({ ops }) => ops.map(subjectOf)))];
 }
 
-export function subjectOf(op: CanvasOp): string {
-  if (op.kind === 'tokens_set') return 'tokens';
-  if (op.kind === 'page_order_move') return op.itemId;
-  if ('layer' in op) return op.layer.id;
-  if ('frame' in op) return op.frame.id;
-  return 'layerId' in op ? op.layerId : op.frameId;
-}
-
 /** A text was reworded, and its name went along: that is nobody's choice. */
 function isFollowingName(op: CanvasOp, { ops }: Change): boolean {
   if (op.kind !== 'layer_prop' || op.field !== 'name') return false;
@@ -80,7 +73,7 @@ function reachOf(ops: readonly CanvasOp[]) {
     /** All that the write takes away, each with what is in it as it is now. */
     gone: new Set(
       ops.flatMap((op) => {
-        const removed = op.kind === 'layer_remove' ? op.layer : op.kind === 'frame_remove' ? op.frame : undefined;
+        const removed = removedBy(op);
         return removed ? Array.from(itemsIn(removed), ({ id }) => id) : [];
       }),
     ),
@@ -114,7 +107,7 @@ function meets(prior: CanvasOp, { doc, changes, change, write, scope }: Meeting)
   switch (prior.kind) {
     case 'frame_prop':
     case 'layer_prop':
-      if (gone.has(targetOf(prior)) || (prior.field === 'locked' && frames.has(prior.frameId))) return true;
+      if (gone.has(subjectOf(prior)) || (prior.field === 'locked' && frames.has(prior.frameId))) return true;
       return fields.some((edit) => conflicts(prior, edit));
     case 'layer_add':
       return counted.has(listOf(prior)) || touchesNew(write, prior.layer, change);
@@ -144,9 +137,6 @@ function meets(prior: CanvasOp, { doc, changes, change, write, scope }: Meeting)
   }
 }
 
-export const listOf = ({ pageId, frameId, parentId }: LayerOp) => parentId ?? frameId ?? pageId;
-export const oldList = ({ pageId, fromFrameId, fromParentId }: LayerMoveOp) => fromParentId ?? fromFrameId ?? pageId;
-export const newList = ({ pageId, toFrameId, toParentId }: LayerMoveOp) => toParentId ?? toFrameId ?? pageId;
 const sectionIn = (list: string, item: LayerNode | CanvasFrame) => `${list} ${'kind' in item && item.sectionId}`;
 const leavesFrame = ({ fromFrameId, toFrameId }: LayerMoveOp) => fromFrameId !== toFrameId;
 
@@ -159,7 +149,7 @@ function touchesNew({ fields, moves, gone }: Reach, added: LayerNode | CanvasFra
     return item !== undefined && !before.some((each) => valueIn(each) === valueIn(item));
   };
   if (moves.some(({ layerId }) => findInside(added, layerId))) return true;
-  return fields.some((edit) => isNew(targetOf(edit), edit.field)) || [...gone].some((id) => isNew(id, 'content'));
+  return fields.some((edit) => isNew(subjectOf(edit), edit.field)) || [...gone].some((id) => isNew(id, 'content'));
 }
 
 type PropertyOp = FramePropOp | LayerPropOp;
@@ -168,12 +158,8 @@ function isPropertyOp(op: CanvasOp): op is PropertyOp {
   return op.kind === 'frame_prop' || op.kind === 'layer_prop';
 }
 
-export function targetOf(op: PropertyOp): string {
-  return op.kind === 'layer_prop' ? op.layerId : op.frameId;
-}
-
 function conflicts(prior: PropertyOp, edit: PropertyOp): boolean {
-  return targetOf(prior) === targetOf(edit) && (prior.field === 'locked' || overlap(prior.field, edit.field));
+  return subjectOf(prior) === subjectOf(edit) && (prior.field === 'locked' || overlap(prior.field, edit.field));
 }
 
 /** Whether two field paths name the same value or one that holds the other. */

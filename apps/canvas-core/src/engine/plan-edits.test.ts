@@ -153,7 +153,14 @@ test('a layer scales at its place with all lengths of its look and of what is in
     ],
     {
       layout: { gap: 'var(--cv-space-m)', padding: '8px 1rem' },
-      style: { x: 100, width: '200px', margin: '10px', shadow: '0 2px 4px red', fill: 'url(a/10px.png)' },
+      style: {
+        x: 100,
+        width: '200px',
+        margin: '10px',
+        shadow: '0 2px 4px red',
+        fill: 'url(a/10px.png)',
+        extraCss: { 'margin-inline': '4px' },
+      },
     },
   );
   const doc = {

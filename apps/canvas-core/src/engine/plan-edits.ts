@@ -1,33 +1,17 @@
 import { CanvasError } from '../document/canvas-error';
 import { frozenCopy, getNestedField, textOf } from '../document/fields';
-import {
-  type FrameLocation,
-  findItemInDoc,
-  findLayerInDoc,
-  findTargetContainerList,
-  isFrameLocation,
-  type LayerLocation,
-  parentIdOf,
-} from '../document/find-layer';
+import { type FrameLocation, findItemInDoc, isFrameLocation, type LayerLocation } from '../document/find-layer';
 import { parsePx } from '../document/layer-box';
-import { pageOrder } from '../document/page-items';
-import { clamp, isPageRoot } from '../document/revise';
-import type {
-  Actor,
-  CanvasFrame,
-  CanvasPage,
-  IconCatalog,
-  LayerNode,
-  LineGeometry,
-  PathPrimitive,
-} from '../document/types';
+import { isPageRoot } from '../document/revise';
+import type { Actor, CanvasFrame, IconCatalog, LayerNode, LineGeometry, PathPrimitive } from '../document/types';
 import { isPicture } from '../markup/css-declarations';
 import { readPrimitives } from '../markup/safe-markup';
 import type { Draft, Plan } from './draft';
 import { type Change, deletedItem } from './history';
 import { followingName, layerName } from './new-layers';
+import { destinationOf, isSamePlace, type Reorder, reorderLayer, reorderPageItem } from './reorder';
 import { lengthScaler } from './scaled-fields';
-import { writtenFields } from './written-fields';
+import { propertyOf, writtenFields } from './written-fields';
 
 /** New values of fields; null removes a field. */
 export type FieldPatch = Readonly<Record<string, unknown>>;
@@ -68,14 +52,6 @@ export interface PathPatch {
   readonly stroke?: string;
   readonly strokeWidth?: string;
   readonly fill?: string;
-}
-export interface Reorder {
-  /** Counts once the item has left its old place. */
-  readonly index: number;
-  /** The destination, when it is another one; null means the page. */
-  readonly frameId?: string | null;
-  /** Null means the top of the frame or page. */
-  readonly parentId?: string | null;
 }
 
 /**
@@ -229,12 +205,12 @@ function planLayerEdit(draft: Draft, location: LayerLocation, patch: LayerPatch,
   if (patch.reorder) reorderLayer(draft, location, patch.reorder);
 }
 
-/** Where a layer lies in its container, which keeps its size. */
-const OWN_PLACE = /^style\.(?:x|y|left|top|right|bottom|inset|margin\w*)$/;
+/** CSS that says where a layer lies in its container, which keeps its size. */
+const OWN_PLACE = /^(?:left|top|right|bottom|inset|margin)\b/;
 
 function scaleLayer(draft: Draft, layer: LayerNode, scaled: ReturnType<typeof lengthScaler>, isInside = false): void {
-  for (const [field, value] of scaled(layer)) {
-    if (isInside || !OWN_PLACE.test(field)) setField(draft, layer.id, field, value);
+  for (const field of scaled(layer)) {
+    if (isInside || !OWN_PLACE.test(propertyOf(field))) setField(draft, layer.id, ...field);
   }
   if (layer.kind === 'frame') for (const child of layer.children) scaleLayer(draft, child, scaled, true);
 }
@@ -283,52 +259,4 @@ function setPath(set: SetField, path: PathPatch): void {
   for (const name of ['stroke', 'strokeWidth', 'fill'] as const) {
     if (path[name] !== undefined) set(name, textOf(path[name]));
   }
-}
-
-function reorderPageItem(draft: Draft, page: CanvasPage, itemId: string, index: number): void {
-  const order = pageOrder(page);
-  const fromIndex = order.indexOf(itemId);
-  const toIndex = clamp(index, order.length - 1);
-  if (fromIndex < 0 || fromIndex === toIndex) return;
-  draft.add({ kind: 'page_order_move', pageId: page.id, itemId, fromIndex, toIndex });
-}
-
-/** The container that a layer goes to; without ids it stays in its own. */
-export function destinationOf(
-  from: LayerLocation,
-  reorder: Omit<Reorder, 'index'>,
-): { frameId: string | null; parentId: string | null } {
-  const ownFrameId = from.frame?.id ?? null;
-  const frameId = reorder.frameId === undefined ? ownFrameId : reorder.frameId;
-  const stays = frameId === ownFrameId ? parentIdOf(from) : null;
-  return { frameId, parentId: reorder.parentId === undefined ? stays : reorder.parentId };
-}
-
-function isSamePlace(from: LayerLocation, reorder: Reorder): boolean {
-  const { frameId, parentId } = destinationOf(from, reorder);
-  return frameId === (from.frame?.id ?? null) && parentId === parentIdOf(from);
-}
-
-function reorderLayer(draft: Draft, from: LayerLocation, reorder: Reorder): void {
-  const { page, layer } = from;
-  const { frameId: toFrameId, parentId: toParentId } = destinationOf(from, reorder);
-  if (isPageRoot(from) && toFrameId === null && toParentId === null) {
-    reorderPageItem(draft, page, layer.id, reorder.index);
-    return;
-  }
-  const toParent = toParentId === null ? null : findLayerInDoc(draft.doc, toParentId);
-  for (let around = toParent; around; around = around.parent) {
-    if (around.layer.id !== layer.id) continue;
-    throw new CanvasError('INVALID_INPUT', `Cannot move layer "${layer.id}" into itself or its descendant.`);
-  }
-  const target = findTargetContainerList(draft.doc, page.id, toFrameId, toParentId);
-  if (!target) {
-    throw new CanvasError('NOT_FOUND', `Target parent "${toParentId}" in frame "${toFrameId}" not found.`);
-  }
-  if (target.page.id !== page.id) throw new CanvasError('INVALID_INPUT', 'Cannot move layers between pages.');
-  const staysInList = isSamePlace(from, reorder);
-  const toIndex = clamp(reorder.index, target.list.length - (staysInList ? 1 : 0));
-  if (staysInList && toIndex === from.index) return;
-  const orderIndex = isPageRoot(target) ? clamp(reorder.index, pageOrder(page).length) : undefined;
-  draft.moveLayer(from, target, toIndex, orderIndex);
 }

@@ -16,8 +16,8 @@ import { pageOrder } from '../document/page-items';
 import { removeLayer } from '../document/revise';
 import type { CanvasDocument, CanvasFrame, CanvasPage, LayerNode } from '../document/types';
 import { applyOpForward, type CanvasOp, type LayerMoveOp, type LayerOp, type TokensOp } from './apply-ops';
+import { subjectOf } from './changed-by-op';
 import type { Draft } from './draft';
-import { targetOf } from './merge-test';
 
 /**
  * Does again what was taken back, beside all that agents wrote since. `left` is the document as the undo left it.
@@ -40,7 +40,7 @@ function redoOp(draft: Draft, was: CanvasDocument, op: CanvasOp): boolean {
   switch (op.kind) {
     case 'layer_prop':
     case 'frame_prop': {
-      const item = findItemInDoc(doc, targetOf(op));
+      const item = findItemInDoc(doc, subjectOf(op));
       if (!item) return true;
       const value = getNestedField(isFrameLocation(item) ? item.frame : item.layer, op.field);
       if (!isSame(value, op.before)) return false;

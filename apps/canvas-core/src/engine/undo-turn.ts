@@ -13,9 +13,10 @@ import { makeId } from '../document/ids';
 import { pageOrder } from '../document/page-items';
 import type { CanvasDocument, LayerNode } from '../document/types';
 import type { CanvasOp, FramePropOp, LayerMoveOp, LayerPropOp } from './apply-ops';
+import { subjectOf } from './changed-by-op';
 import type { Draft } from './draft';
 import type { UndoEntry } from './history';
-import { overlap, targetOf } from './merge-test';
+import { overlap } from './merge-test';
 
 /** Something that the turn changed and that stays, because somebody changed it after the turn. */
 export interface PreservedChange {
@@ -77,8 +78,8 @@ function laterChanges(doc: CanvasDocument, ops: readonly CanvasOp[]): LaterChang
     switch (op.kind) {
       case 'layer_prop':
       case 'frame_prop':
-        fields.push({ target: targetOf(op), field: op.field });
-        touched.add(targetOf(op));
+        fields.push({ target: subjectOf(op), field: op.field });
+        touched.add(subjectOf(op));
         if (op.frameId) touched.add(op.frameId);
         break;
       case 'layer_add':
@@ -187,7 +188,7 @@ function withFreeIds(doc: CanvasDocument, layer: LayerNode, replaced: Set<string
 }
 
 function revertField(draft: Draft, op: FramePropOp | LayerPropOp, later: LaterChanges): PreservedChange | undefined {
-  const targetId = targetOf(op);
+  const targetId = subjectOf(op);
   const item = findItemInDoc(draft.doc, targetId);
   const isChanged = later.fields.some(({ target, field }) => target === targetId && overlap(field, op.field));
   if (!item || isChanged || later.replaced.has(targetId)) {

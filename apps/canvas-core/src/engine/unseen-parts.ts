@@ -1,7 +1,7 @@
 import { findLayerInDoc, itemsIn } from '../document/find-layer';
 import type { CanvasOp, LayerOp } from './apply-ops';
+import { listOf, newList, oldList, subjectOf } from './changed-by-op';
 import { deletedItem } from './history';
-import { listOf, newList, oldList, subjectOf } from './merge-test';
 import type { EngineState, WriteMeta } from './write-guards';
 
 /** A frame or layer that a write takes to be as its writer remembers it, though others changed something there. */

@@ -28,6 +28,8 @@ test.each([
   'flex-grow: 3; flex: 1 1 10px; flex-basis: 30px',
   'flex-flow: row wrap; flex-direction: column',
   'place-items: center; align-items: end',
+  'text-decoration: underline; text-decoration-color: red; text-decoration-thickness: 3px',
+  'text-decoration-color: red; text-decoration: underline',
 ])('what is written last counts, as in CSS: %s', (css) => {
   const style = { position: 'absolute' };
   const layers = [box('box', [], { style }), text('text', { style })];

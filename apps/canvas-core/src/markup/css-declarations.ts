@@ -103,10 +103,11 @@ const TEXT: readonly Field[] = [
   ['color', 'color'],
   ['textAlign', 'text-align'],
   ['textTransform', 'text-transform'],
-  ['textDecoration', 'text-decoration'],
   ['whiteSpace', 'white-space'],
   ['fontVariantNumeric', 'font-variant-numeric'],
 ];
+
+const DECORATION: readonly Field[] = [['textDecoration', 'text-decoration']];
 
 /** The field of each map that draws a CSS property; all other properties belong into `style.extraCss`. */
 export const DRAWING_FIELDS: Readonly<Record<'style' | 'layout' | 'effects' | 'typography', readonly Field[]>> = {
@@ -126,33 +127,34 @@ export const DRAWING_FIELDS: Readonly<Record<'style' | 'layout' | 'effects' | 't
   ],
   layout: LAYOUT,
   effects: EFFECTS,
-  typography: [['fontFamily', 'font-family'], ['fontSize', 'font-size'], ['fontWeight', 'font-weight'], ...TEXT],
+  typography: [
+    ...DECORATION,
+    ['fontFamily', 'font-family'],
+    ['fontSize', 'font-size'],
+    ['fontWeight', 'font-weight'],
+    ...TEXT,
+  ],
 };
 
 export function layerCssDeclarations(layer: LayerNode): Declaration[] {
-  const { layout, style = {}, effects, typography } = layer;
-  const list = fields(layout, LAYOUT);
-  if (layer.kind === 'shape' && isDrawnLine(layer)) {
-    // The two colours are those of the drawn line, not of its box.
-    const { fill: _fill, stroke: _stroke, ...box } = style;
-    list.push(...styleDeclarations(box));
-  } else {
-    list.push(...styleDeclarations(style));
-    if (layer.kind === 'shape' && layer.shape === 'ellipse' && !isSet(style.radius)) {
-      list.push(['border-radius', '50%']);
-    }
-  }
-  list.push(...fields(effects, EFFECTS));
-  if (layer.kind === 'text' || layer.kind === 'frame') list.push(...typographyDeclarations(typography));
+  const { layout, effects } = layer;
+  let { style = {} } = layer;
+  // The two colours are those of the drawn line, not of its box.
+  if (layer.kind === 'shape' && isDrawnLine(layer)) style = { ...style, fill: undefined, stroke: undefined };
+  const typography = layer.kind === 'text' || layer.kind === 'frame' ? layer.typography : undefined;
+  const list = writtenDeclarations({ layout, style, effects, typography });
+  if (layer.kind === 'shape' && layer.shape === 'ellipse' && !isSet(style.radius)) list.push(['border-radius', '50%']);
   return finished(list, layer.visible);
 }
 
 /** The maps in which a layer keeps how it looks. */
 type Look = Pick<LayerNode, 'layout' | 'style' | 'effects' | 'typography'>;
 
-/** What new values say as CSS, also what is never drawn. They may be for a layer or a screen of any kind. */
+/** All that a look says as CSS, also what not every kind of layer draws. */
 export function writtenDeclarations({ layout, style = {}, effects, typography }: Look): Declaration[] {
   return [
+    // Before plain CSS, which may set the colour or thickness of an underline alone.
+    ...fields(typography, DECORATION),
     ...fields(layout, LAYOUT),
     ...styleDeclarations(style),
     ...fields(effects, EFFECTS),
@@ -161,16 +163,14 @@ export function writtenDeclarations({ layout, style = {}, effects, typography }:
 }
 
 export function frameCssDeclarations(frame: CanvasFrame): Declaration[] {
-  const { width, height, background, layout, style = {}, effects, typography, visible } = frame;
+  const { width, height, background, style = {}, visible } = frame;
   const list: Declaration[] = [
     ['width', `${width}px`],
     ['height', `${height}px`],
   ];
   if (!isSet(style.position)) list.push(['position', 'relative']);
   if (isSet(background)) list.push(['background', text(background)]);
-  list.push(...fields(layout, LAYOUT), ...styleDeclarations(style), ...fields(effects, EFFECTS));
-  list.push(...typographyDeclarations(typography));
-  return finished(list, visible);
+  return finished([...list, ...writtenDeclarations(frame)], visible);
 }
 
 /** The value of a style attribute, not yet escaped. */
@@ -288,7 +288,7 @@ export function isLength(property: string): boolean {
 }
 
 const LENGTH =
-  /^(?:(?:row-|column-)?gap|(?:min-|max-)?(?:width|height)|inset|left|top|right|bottom|(?:padding|margin)(?:-\w+)?|border-radius|flex-basis|font-size|letter-spacing)$/;
+  /^(?:left|top|right|bottom|flex-basis|font-size)$|(?<!^line-)(?:width|height|offset|indent|spacing|radius|margin|padding|inset|gap)(?:-\w+)?$/;
 
 function finished(list: Declaration[], visible: boolean | undefined): Declaration[] {
   const safe = list.filter(([property, value]) => isSafeDeclaration(property, value));

@@ -1,3 +1,4 @@
+import { createMarkedText } from './marked-text';
 import { isOff, localName, parseMarkup } from './office-package';
 import { symbolOf } from './symbols';
 import type { ParagraphSigns } from './word-numbering';
@@ -29,8 +30,6 @@ interface Paragraph {
   sign: string;
 }
 
-/** Stands before and after crossed-out words. */
-const STRUCK = '~~';
 /** Such as "fi" as one sign, in words copied from something typeset: nobody would find them. */
 const JOINED_LETTERS = /[ﬀ-ﬆ]/g;
 const LONGEST_SUBJECT = 200;
@@ -48,20 +47,17 @@ export function wordsOf(
   xml: string,
   { signOf = () => '', subjects = new Map(), drawn = () => '' }: Surroundings = {},
 ): string {
-  const out: string[] = [];
+  const out = createMarkedText();
   /** Ids of the comments whose subject is being read. */
   const commented = new Set<string>();
   /** An old check box that is open. */
   let isTicked: boolean | undefined;
   const paragraphs: Paragraph[] = [];
   let isText = false;
-  /** Whether the words that are read are crossed out, and whether those before them were. */
+  /** Whether the words that are read are crossed out. */
   let isStruck = false;
-  let wasStruck = false;
   /** The tracked change that holds for each open element which may have one; the innermost counts. */
   const changes: string[] = [];
-  /** The change whose words are being told. */
-  let toldChange = '';
   /** Cells that are open. */
   let cells = 0;
   let passing = 0;
@@ -77,25 +73,12 @@ export function wordsOf(
       if (subject.length >= LONGEST_SUBJECT) commented.delete(id);
     }
   };
-  const markStruck = (value: boolean) => {
-    if (value !== wasStruck) out.push(STRUCK);
-    wasStruck = value;
-  };
-  const markChange = (change: string) => {
-    if (change === toldChange) return;
-    markStruck(false);
-    if (toldChange) out.push(']');
-    if (change) out.push(`[${change}: `);
-    toldChange = change;
-  };
   const say = (text: string) => {
     const paragraph = paragraphs.at(-1);
-    if (paragraph?.sign) out.push(paragraph.sign);
+    if (paragraph?.sign) out.add(paragraph.sign);
     if (paragraph) paragraph.sign = '';
     const change = changes.at(-1) ?? '';
-    markChange(change);
-    markStruck(isStruck);
-    out.push(text);
+    out.say(text, change, isStruck);
     if (!GONE.test(change)) gather(text);
   };
   parseMarkup(xml, (parser) => {
@@ -118,7 +101,7 @@ export function wordsOf(
       else if (name === 'pPr') isSettling = true;
       else if (name === 't' || name === 'delText') isText = true;
       else if (name === 'tab' && !isSettling) say('\t');
-      else if (name === 'br' || name === 'cr') out.push('\n');
+      else if (name === 'br' || name === 'cr') out.add('\n');
       else if (name === 'noBreakHyphen') say('-');
       else if (name === 'sym' && attributes['w:char'])
         say(symbolOf(String(attributes['w:font']), String(attributes['w:char'])));
@@ -135,7 +118,7 @@ export function wordsOf(
       else if (name === 'commentRangeEnd') commented.delete(String(attributes['w:id']));
       else if (name === 'comment' && attributes['w:author']) {
         const subject = subjects.get(String(attributes['w:id']))?.trim();
-        out.push(`${attributes['w:author']}${subject ? ` on “${subject}”` : ''}: `);
+        out.add(`${attributes['w:author']}${subject ? ` on “${subject}”` : ''}: `);
       } else if (name === 'checkBox') isTicked = false;
       else if (isTicked !== undefined && (name === 'checked' || name === 'default')) isTicked = !isOff(value);
       else if (!paragraph) return;
@@ -161,20 +144,19 @@ export function wordsOf(
         isSettling = false;
         if (paragraph && !paragraph.isGone) paragraph.sign = signOf(paragraph);
       } else if (name === 'p') {
-        markStruck(false);
-        markChange('');
+        out.endMarks();
         paragraphs.pop();
         gather(' ');
         // Inside a table the row is the line.
-        out.push(cells > 0 ? ' ' : '\n');
+        out.add(cells > 0 ? ' ' : '\n');
       } else if (name === 'tc') {
         cells--;
-        out.push('| ');
-      } else if (name === 'tr') out.push('\n');
+        out.add('| ');
+      } else if (name === 'tr') out.add('\n');
     });
   });
   return out
-    .join('')
+    .read()
     .replace(JOINED_LETTERS, (letters) => letters.normalize('NFKC'))
     .replace(/[ \t]+\n/g, '\n')
     .replace(/\n{3,}/g, '\n\n')

@@ -10,7 +10,7 @@ test.each([
     '[3] [1](https://a.example/)',
     ['https://new.example/', 'https://a.example/'],
   ],
-  ['[1](https://b.example/x/)', '[1](https://b.example/x)', ['https://new.example/', 'https://b.example/x']],
+  ['[1](https://b.example/$$x/)', '[1](https://b.example/$$x)', ['https://new.example/', 'https://b.example/$$x']],
   [
     '[1](https://new.example) [c](https://c.example/)',
     '[1](https://new.example/) [c](https://c.example/)',
@@ -18,6 +18,6 @@ test.each([
   ],
 ])('“%s” cites what was found now and before', (text, cited, expected) => {
   const sources = [source('https://new.example/')];
-  expect(cite(text, sources, [source('https://a.example/'), source('https://b.example/x')])).toBe(cited);
+  expect(cite(text, sources, [source('https://a.example/'), source('https://b.example/$$x')])).toBe(cited);
   expect(sources.map(({ url }) => url)).toEqual(expected);
 });

@@ -9,9 +9,10 @@ export function cite(text: string, sources: ChatSource[], earlier: readonly Chat
   let cited = text.replace(/\]\(#source-(\d+)\)/g, (link, number) => (sources[number - 1] ? link : ']'));
   for (const source of [...sources, ...earlier]) {
     const { url } = source;
-    // Models add or drop the last slash.
-    cited = cited.replaceAll(`](${url.endsWith('/') ? url.slice(0, -1) : `${url}/`})`, `](${url})`);
-    if (cited.includes(`](${url})`) && !sources.some((known) => known.url === url)) sources.push(source);
+    const link = `](${url})`;
+    // Models add or drop the last slash. A string would be read for signs such as "$$", which addresses may have.
+    cited = cited.replaceAll(`](${url.endsWith('/') ? url.slice(0, -1) : `${url}/`})`, () => link);
+    if (cited.includes(link) && !sources.some((known) => known.url === url)) sources.push(source);
   }
   return cited;
 }

@@ -2,7 +2,8 @@ import type { ChatRequest } from '@varnok/common/model-client';
 import { ModelError } from '@varnok/common/model-errors';
 import type { ServerModels } from '@varnok/common/server-models';
 import { expect, test } from 'vitest';
-import { takesTools, writeAnswer } from './answer-text';
+import { writeAnswer } from './answer-text';
+import { takesTools } from './reply-with-tools';
 
 const tool = { name: 'search_web', description: '', parameters: {}, activity: {}, run: async () => '' };
 

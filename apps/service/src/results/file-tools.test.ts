@@ -23,6 +23,12 @@ test.each([
   expect(await find(`Before. ${text} after`, { find: `${words} not` })).toBe('The document doesn’t hold these words.');
 });
 
+test('very many empty lines after a hyphen don’t keep everybody waiting', async () => {
+  const begun = performance.now();
+  expect(await find(`Rent-${'\n'.repeat(100_000)}`, { find: 'rental' })).toMatch('doesn’t hold');
+  expect(performance.now() - begun).toBeLessThan(1000);
+});
+
 test('a model learns of more places than it is shown, and gets to them', async () => {
   const text = `Rent ${'.'.repeat(1000)}`.repeat(14);
   const first = await find(text, { find: 'rent' });

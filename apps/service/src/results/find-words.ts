@@ -3,7 +3,8 @@ const BETWEEN = String.raw`\s\-‐‑‒–—―−'’‘‚‛′"“”„�
 const APART = String.raw`(?:[${BETWEEN}]|\[Page \d+\]\n)+`;
 /** Within a word: where it may be divided, where a line divides it, and markup of a part of it. */
 const UNSEEN = String.raw`\u00ad\u200b-\u200d\u2060`;
-const WITHIN = String.raw`(?:[${UNSEEN}*~]|[\-‐]\s*\n\s*)*`;
+/** Only the last blanks may hold line ends: thousands of empty lines would else be shared out in every possible way. */
+const WITHIN = String.raw`(?:[${UNSEEN}*~]|[\-‐][^\S\n]*\n\s*)*`;
 
 /** Finds words as people see them, whatever lines, hyphens and quotes a document has there. */
 export function patternOf(wanted: string): RegExp {

@@ -2,7 +2,8 @@ import { CanvasError } from '../../document/canvas-error';
 import { type Fields, isRecord, textOf } from '../../document/fields';
 import { parsePx, readLineHeight } from '../../document/layer-box';
 import type { LayerNode } from '../../document/types';
-import { DRAWING_FIELDS, isPicture } from '../../markup/css-declarations';
+import { DRAWING_FIELDS, isLength, isPicture } from '../../markup/css-declarations';
+import { NO_SIDES, readStroke, strokeOf } from './strokes';
 
 /*
  * Agents think in CSS. What they set goes to the field that draws it, whatever
@@ -31,7 +32,6 @@ const PLACES = new Map(
   ),
 );
 const PROPERTY = /^-{0,2}[a-z][a-z0-9-]*$/i;
-const LENGTH = /(?:width|height|offset|indent|spacing|radius|margin|padding|inset|gap)(?:-\w+)?$/;
 
 /** What fields go where. */
 interface Target {
@@ -112,7 +112,7 @@ function putProperty(fields: DesignFields, target: Target, name: string, value: 
   } else if (target.kind === 'icon' && property === 'color') fields.own.color = value;
   else if (property === 'left' || property === 'top') putSide(style, property, value);
   else if (place && isDrawn(target, place.map)) fields[place.map][place.field] = value;
-  else style[`extraCss.${property}`] = typeof value === 'number' && LENGTH.test(property) ? `${value}px` : value;
+  else style[`extraCss.${property}`] = typeof value === 'number' && isLength(property) ? `${value}px` : value;
 }
 
 /** The single properties as one record, and nothing for fields that were to be removed. */
@@ -141,30 +141,6 @@ export function keepLineHeight(current: Fields, changes: Record<string, unknown>
   if (line === undefined || !before || !after || changes.lineHeight !== undefined) return;
   changes.lineHeight = `${Number(((Number(line) * after) / before).toFixed(2))}px`;
 }
-
-/** A colour or width alone changes the line that there is; width and style make one. */
-export function keepStroke(current: Fields, changes: Record<string, unknown>): void {
-  const old = isRecord(current.stroke) ? current.stroke : undefined;
-  if (isRecord(changes.stroke)) changes.stroke = { ...old, ...changes.stroke };
-  const given: Record<string, string> = {};
-  for (const part of LINE) {
-    const value = textOf(changes[`extraCss.border-${part}`])?.trim();
-    if (value) given[part] = value;
-  }
-  const hasSides = Object.keys(NO_SIDES).some((side) => changes[side] ?? current[side]);
-  const made = given.width && given.style && !hasSides ? { color: 'currentColor', align: 'center' } : undefined;
-  const line = changes.stroke === undefined ? (old ?? made) : changes.stroke;
-  const width = parsePx(given.width ?? (isRecord(line) ? line.width : undefined));
-  // What differs from side to side stays as CSS.
-  const isWhole = width !== null && Object.values(given).every((value) => !/\s(?![^(]*\))/.test(value));
-  if (!isRecord(line) || !isWhole || Object.keys(given).length === 0) return;
-  for (const part of Object.keys(given)) changes[`extraCss.border-${part}`] = null;
-  const isGone = width === 0 || given.style === 'none';
-  Object.assign(changes, isGone ? { 'extraCss.border': '0', stroke: null } : { stroke: { ...line, ...given, width } });
-}
-
-const LINE = ['width', 'style', 'color'] as const;
-const NO_SIDES = { borderTop: null, borderRight: null, borderBottom: null, borderLeft: null };
 
 /** An icon by the name that HTML has for it, as in "lucide:sun", or by its own alone. */
 export function readIconName(value: unknown): { readonly iconName: string; readonly catalog?: string } {
@@ -196,22 +172,9 @@ const isPlain = (value: unknown) => !isRecord(value) && !Array.isArray(value);
 /** No background is a colour of its own. */
 const fillOf = (value: unknown) => (value === 'none' ? 'transparent' : value);
 
-function readStroke(value: unknown): unknown {
-  const stroke = isRecord(value) ? value : strokeOf(value);
-  if (stroke !== undefined) return stroke;
-  throw new CanvasError('INVALID_INPUT', 'A stroke is {color, width}, or a border such as "1px solid red".');
-}
-
 /** A colour or one gradient; what has further parts, such as a position, stays as it was written. */
 function isPlainBackground(value: unknown): boolean {
   if (value === null) return true;
   const text = typeof value === 'string' ? value.trim() : '';
   return !/url\(/i.test(text) && !/[\s,/]/.test(text.replaceAll(/\((?:[^()]|\([^()]*\))*\)/g, ''));
-}
-
-/** The stroke that a whole border is kept as; nothing for borders that it can't tell. */
-function strokeOf(value: unknown): Record<string, unknown> | null | undefined {
-  if (value === null || value === 0 || /^(?:0(?:px)?|none)$/.test(String(value))) return null;
-  const [, width, style, color] = /^([\d.]+)px\s+(solid|dashed|dotted)\s+(\S.*)$/.exec(String(value)) ?? [];
-  return width === undefined ? undefined : { width: Number(width), style, color, align: 'center' };
 }

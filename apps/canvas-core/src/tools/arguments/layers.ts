@@ -4,7 +4,8 @@ import { makeId } from '../../document/ids';
 import { parsePx } from '../../document/layer-box';
 import { MOST_LEVELS, tooDeep } from '../../document/nested-levels';
 import type { LayerNode, PathPrimitive } from '../../document/types';
-import { designFields, keepLines, keepStroke, looseFields, readIconName, withExtraCss } from './design-fields';
+import { designFields, keepLines, looseFields, readIconName, withExtraCss } from './design-fields';
+import { keepStroke } from './strokes';
 
 export type Sizing = 'content' | 'authored';
 

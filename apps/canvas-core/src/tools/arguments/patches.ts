@@ -4,7 +4,8 @@ import { parsePx } from '../../document/layer-box';
 import type { LayerNode } from '../../document/types';
 import type { LayerPatch } from '../../engine/plan-edits';
 import { DRAWING_FIELDS } from '../../markup/css-declarations';
-import { camelCase, designFields, keepLineHeight, keepLines, keepStroke, readIconName } from './design-fields';
+import { camelCase, designFields, keepLineHeight, keepLines, readIconName } from './design-fields';
+import { keepStroke } from './strokes';
 
 export const layoutFields: ReadonlySet<string> = new Set(DRAWING_FIELDS.layout.map(([field]) => field));
 const LAYOUT_PROPERTIES = new Set(DRAWING_FIELDS.layout.map(([, property]) => property));
