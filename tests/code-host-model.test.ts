@@ -217,3 +217,16 @@ test('a full conversation is put into a digest once, in the middle of the work t
   const { messages } = JSON.parse(model.requests.at(-1)?.body ?? '');
   expect(messages[1].content).toMatch(/Notes two\.\n\nWord for word\n\n\(You are working on this/);
 });
+
+test('a failed task that is compacted goes on from its notes when it is resumed', async () => {
+  const fail: Answer = (response) => response.writeHead(401).end('{}');
+  model.answers = [call('read', { path: '.' }), fail, say('The notes.'), say('Done.')];
+  const session = await host.send(folder, 'Go');
+  await host.rest(session);
+  const at = { directory: folder, session };
+  await host.call('session.compact', at);
+  await host.call('session.retry', at);
+  await host.until(session, (state) => !state.working && lastText(state) === 'Done.');
+  const { messages } = JSON.parse(model.requests.at(-1)?.body ?? '');
+  expect(messages.slice(1)).toMatchObject([{ content: expect.stringMatching(/The notes\.\n\nGo\n/) }]);
+});

@@ -267,6 +267,11 @@ function withoutEnd(session: Session): SessionChange[] {
   const first = messages[end + 1];
   const last = messages[end];
   const changes: SessionChange[] = first ? [{ cut: first.id }] : [];
+  // The notes on a compacted conversation stand for what is left of it, too.
+  const { digest } = session.records;
+  if (last && digest && messages.slice(end + 1).some(({ id }) => id === digest.after)) {
+    changes.push({ set: { digest: { ...digest, after: last.id } } });
+  }
   // A text that broke off goes on by itself.
   if (last?.type === 'assistant' && !isBrokenText(last) && last.content.every((part) => part.type === 'text')) {
     const text = 'Go on where you stopped.';
