@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { AUTO, type CodeHostProcess, removeCodeHost, startCodeHost } from './support/code-host';
+import { AUTO, type CodeHostProcess, removeCodeHost, startCodeHost, YOLO } from './support/code-host';
 import { startMcpServer } from './support/mcp-server';
 import { type Answer, call, MODEL_KEY as KEY, type ModelServer, say, startModelServer } from './support/model-server';
 
@@ -39,8 +39,7 @@ test('a model works with tools, and neither commands nor files ever hold its key
     call('read', { path: `/proc/${host.process.pid}/environ` }),
     say('All fine.'),
   ];
-  const yolo = { mode: 'yolo', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } };
-  await host.call('session.setPermissions', { directory: folder, profile: yolo });
+  await host.call('session.setPermissions', { directory: folder, profile: YOLO });
   const session = await host.send(folder, 'Look');
   const done = await host.rest(session);
   expect(lastText(done)).toBe('All fine.');

@@ -6,7 +6,7 @@ import type { ConversationEntry, QueuedSend, RestoreDraft } from '@varnok/deskto
 import { pictureFileLine } from '@varnok/desktop/shared/message-texts';
 import type { Message, SessionView, SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { expect, test } from 'vitest';
-import { AUTO, type CodeHostProcess, messageId } from './support/code-host';
+import { AUTO, type CodeHostProcess, messageId, YOLO } from './support/code-host';
 import { atOnce, folder, startHost } from './support/test-hosts';
 
 let host: CodeHostProcess;
@@ -109,8 +109,7 @@ test('subagents side by side: one asks for approval, one is stopped', async () =
   await host.call('session.reply', { ...at, child: files?.id, id: files?.permissions?.[0]?.id, decision: 'once' });
   await expect.poll(async () => (await children())[0]?.permissions?.[0]?.resources).toEqual([join(folder, 'sub.txt')]);
   // What is allowed for the session is allowed for its subagents, also what one is just asking.
-  const custom = { edit: 'ask', shell: 'ask', external_directory: 'ask' };
-  await host.call('session.setPermissions', { ...at, profile: { mode: 'yolo', custom } });
+  await host.call('session.setPermissions', { ...at, profile: YOLO });
   await host.call('session.childStop', { ...at, child: waiting?.id });
   const done = await host.rest(session);
   const said = JSON.stringify(done.view.messages);
@@ -161,8 +160,7 @@ test('subagents that change one file at the same moment keep each other’s chan
   const waiting = async () => (await host.call<SubagentSummary[]>('session.children', at)).map((each) => each.waiting);
   await expect.poll(waiting).toEqual(fruits.map(() => 'approval'));
   // Answers all of them at once.
-  const custom = { edit: 'ask', shell: 'ask', external_directory: 'ask' };
-  await host.call('session.setPermissions', { ...at, profile: { mode: 'yolo', custom } });
+  await host.call('session.setPermissions', { ...at, profile: YOLO });
   await host.rest(session);
   expect(await readFile(list, 'utf8')).toBe('ripe apple\nripe pear\nripe plum');
 });
@@ -220,10 +218,7 @@ test('a goal that is paused begins nothing more, and what was said meanwhile com
   const command = { directory: folder, session: null, name: 'goal', choice: AUTO, ...words, args: 'Measure' };
   const { session } = await host.call<{ session: string }>('session.command', command);
   const at = { directory: folder, session };
-  await host.call('session.setPermissions', {
-    ...at,
-    profile: { mode: 'yolo', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } },
-  });
+  await host.call('session.setPermissions', { ...at, profile: YOLO });
   await host.send(folder, 'Take four decimals', { session });
   const answers = ({ view }: { view: { messages: Message[] } }) =>
     view.messages.flatMap((message) => (message.type === 'assistant' ? message.content : []));
@@ -270,10 +265,7 @@ test.each(['while that is answered', 'afterwards'])(
     const command = { directory: folder, session: null, name: 'goal', choice: AUTO, ...words, args: 'Make tea' };
     const { session } = await host.call<{ session: string }>('session.command', command);
     const at = { directory: folder, session };
-    await host.call('session.setPermissions', {
-      ...at,
-      profile: { mode: 'yolo', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } },
-    });
+    await host.call('session.setPermissions', { ...at, profile: YOLO });
     await host.rest(session);
     await host.send(folder, 'What is in the cup?', { session });
     if (!isBusy) await host.rest(session);

@@ -9,7 +9,7 @@ import type { DiffFile, ProjectState } from '@varnok/desktop/shared/code-records
 import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
 import { strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
-import { AUTO, type CodeHostProcess, type HostOptions } from './support/code-host';
+import { AUTO, type CodeHostProcess, type HostOptions, YOLO } from './support/code-host';
 import { running } from './support/running-programs';
 import { atOnce, folder, startHost, tools } from './support/test-hosts';
 
@@ -18,7 +18,6 @@ const start = (steps: ScriptedStep[], options: HostOptions = {}): Promise<CodeHo
 
 const file = (name: string) => join(folder, name);
 const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8' });
-const YOLO = { mode: 'yolo', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } };
 
 test('a turn: the plan, a permission, an edit, a command, and the changes of it all', async () => {
   await writeFile(file('notes.txt'), 'one\ntwo\n');
