@@ -496,6 +496,29 @@ test('what waits while a conversation is compacted follows the messages that cou
   expect(view.session?.revert).toBeUndefined();
 });
 
+test('a compaction begins nothing that waits since a task failed, but a goal that is taken up again meanwhile', async () => {
+  const goal = (status: string): ScriptedStep => ({ calls: [{ tool: 'goal', input: { status, reason: '' } }] });
+  const failure = { type: 'provider.quota', message: 'No more today.' };
+  const steps = [goal('paused'), { wait: 500, failure }, goal('complete'), {}];
+  const compaction = { for: 'compaction' as const, again: true, steps: [{ wait: 500, text: 'Notes.' }] };
+  const host = await start([], { script: { turns: [{ steps: atOnce(steps) }, compaction] } });
+  const words = { images: [], files: [], skills: [], choice: AUTO };
+  const command = { directory: folder, session: null, name: 'goal', args: 'All is well', ...words };
+  const { session } = await host.call<{ session: string }>('session.command', command);
+  const at = { directory: folder, session };
+  await host.call('session.queue', { ...at, ...words, text: 'Commit it' });
+  await host.rest(session);
+  await host.call('session.compact', at);
+  const { working, view } = await host.until(session, (now) => !now.view.compacting);
+  expect([working, view.inbox.length]).toEqual([false, 1]);
+
+  const compacted = host.call('session.compact', at);
+  await host.until(session, (now) => now.view.compacting);
+  await host.call('session.goal', { ...at, action: 'resume' });
+  await compacted;
+  await expect.poll(() => host.call('session.goal', at)).toMatchObject({ status: 'complete' });
+});
+
 test('whatever the moment of a kill, every message the host has taken is there', async () => {
   const write = { tool: 'write', input: { path: 'a.txt', content: 'a' } };
   const steps = [

@@ -213,6 +213,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
       if (runs.has(session.id)) throw new Error('Wait until the task has ended, then compact the conversation.');
       if (session.visible().length === 0) throw new Error('There is nothing to compact yet.');
       const run: Run = { session, stop: new AbortController() };
+      const { queue } = session.records;
       runs.set(session.id, run);
       stopped.delete(session);
       session.show({ working: true });
@@ -226,7 +227,10 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
       } finally {
         runs.delete(id);
         session.show({ working: false });
-        if (!startNext(session)) rest(session);
+        // What waits since a task failed goes on waiting, unless more was said meanwhile.
+        const isMore = session.records.queue.some((message) => !queue.includes(message));
+        if (!isMore && session.records.goal?.status === 'active' && !left) this.resume(session);
+        else if (!isMore || !startNext(session)) rest(session);
       }
     },
     get left() {
