@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { inPlaceOf } from './broken-reply';
+import { inPlaceOf, type ReplyPiece } from './broken-reply';
 import type { ModelPiece } from './models';
 
 /** What the page shows one after the other while a model goes on letter by letter, or answers anew. */
@@ -44,4 +44,19 @@ test('a text that is asked for again takes the place of half a one, as soon as i
   const changes = async (words: string) => [...new Set(await shown('Half', words, false))];
   expect(await changes('All of')).toEqual(['Half', 'All ', 'All o', 'All of']);
   expect(await changes('All')).toEqual(['Half', 'All']);
+});
+
+test('what is said before a tool call takes that place before the call, and what follows has its own', async () => {
+  async function* pieces(): AsyncGenerator<ModelPiece> {
+    yield { type: 'text', text: 'I look.' };
+    yield { type: 'call', index: 0, name: 'read', arguments: '{}' };
+    yield { type: 'text', text: 'Found it.' };
+  }
+  const told: ReplyPiece[] = [];
+  for await (const piece of inPlaceOf('I look at the first', pieces(), false)) told.push(piece);
+  expect(told.slice(1)).toMatchObject([
+    { text: 'I look.', isAnew: true },
+    { type: 'call' },
+    { type: 'text', text: 'Found it.' },
+  ]);
 });

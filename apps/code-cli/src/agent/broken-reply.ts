@@ -39,7 +39,8 @@ export async function* inPlaceOf(
   let said = '';
   let isHeld = true;
   for await (const piece of pieces) {
-    const isWhole = piece.type === 'end';
+    // Whoever begins to call a tool has said what comes before it.
+    const isWhole = piece.type === 'end' || piece.type === 'call';
     if (isHeld && (isWhole || piece.type === 'text')) {
       if (piece.type === 'text') said += piece.text;
       const text = goesOn ? joinTexts(half, said) : said;
