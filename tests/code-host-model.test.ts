@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { AUTO, type CodeHostProcess, removeCodeHost, startCodeHost } from './support/code-host';
+import { AUTO, type CodeHostProcess, removeCodeHost, startCodeHost, YOLO } from './support/code-host';
 import { startMcpServer } from './support/mcp-server';
 import { type Answer, call, MODEL_KEY as KEY, type ModelServer, say, startModelServer } from './support/model-server';
 
@@ -39,8 +39,7 @@ test('a model works with tools, and neither commands nor files ever hold its key
     call('read', { path: `/proc/${host.process.pid}/environ` }),
     say('All fine.'),
   ];
-  const yolo = { mode: 'yolo', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } };
-  await host.call('session.setPermissions', { directory: folder, profile: yolo });
+  await host.call('session.setPermissions', { directory: folder, profile: YOLO });
   const session = await host.send(folder, 'Look');
   const done = await host.rest(session);
   expect(lastText(done)).toBe('All fine.');
@@ -216,4 +215,17 @@ test('a full conversation is put into a digest once, in the middle of the work t
   await host.until(session, (state) => !state.working && lastText(state) === 'Third.');
   const { messages } = JSON.parse(model.requests.at(-1)?.body ?? '');
   expect(messages[1].content).toMatch(/Notes two\.\n\nWord for word\n\n\(You are working on this/);
+});
+
+test('a failed task that is compacted goes on from its notes when it is resumed', async () => {
+  const fail: Answer = (response) => response.writeHead(401).end('{}');
+  model.answers = [call('read', { path: '.' }), fail, say('The notes.'), say('Done.')];
+  const session = await host.send(folder, 'Go');
+  await host.rest(session);
+  const at = { directory: folder, session };
+  await host.call('session.compact', at);
+  await host.call('session.retry', at);
+  await host.until(session, (state) => !state.working && lastText(state) === 'Done.');
+  const { messages } = JSON.parse(model.requests.at(-1)?.body ?? '');
+  expect(messages.slice(1)).toMatchObject([{ content: expect.stringMatching(/The notes\.\n\nGo\n/) }]);
 });

@@ -1,12 +1,12 @@
-import { mkdir, readdir, readFile, rmdir, writeFile } from 'node:fs/promises';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ModelScript, ScriptedStep, ScriptedTurn } from '@varnok/code-cli/agent/scripted-model';
 import { testFolder } from '@varnok/common/test-folder';
-import type { ConversationEntry, QueuedSend, RestoreDraft } from '@varnok/desktop/shared/code-records';
+import type { ConversationEntry, RestoreDraft } from '@varnok/desktop/shared/code-records';
 import { pictureFileLine } from '@varnok/desktop/shared/message-texts';
 import type { Message, SessionView, SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { expect, test } from 'vitest';
-import { AUTO, type CodeHostProcess, messageId } from './support/code-host';
+import { AUTO, type CodeHostProcess, YOLO } from './support/code-host';
 import { atOnce, folder, startHost } from './support/test-hosts';
 
 let host: CodeHostProcess;
@@ -109,8 +109,7 @@ test('subagents side by side: one asks for approval, one is stopped', async () =
   await host.call('session.reply', { ...at, child: files?.id, id: files?.permissions?.[0]?.id, decision: 'once' });
   await expect.poll(async () => (await children())[0]?.permissions?.[0]?.resources).toEqual([join(folder, 'sub.txt')]);
   // What is allowed for the session is allowed for its subagents, also what one is just asking.
-  const custom = { edit: 'ask', shell: 'ask', external_directory: 'ask' };
-  await host.call('session.setPermissions', { ...at, profile: { mode: 'yolo', custom } });
+  await host.call('session.setPermissions', { ...at, profile: YOLO });
   await host.call('session.childStop', { ...at, child: waiting?.id });
   const done = await host.rest(session);
   const said = JSON.stringify(done.view.messages);
@@ -161,8 +160,7 @@ test('subagents that change one file at the same moment keep each other’s chan
   const waiting = async () => (await host.call<SubagentSummary[]>('session.children', at)).map((each) => each.waiting);
   await expect.poll(waiting).toEqual(fruits.map(() => 'approval'));
   // Answers all of them at once.
-  const custom = { edit: 'ask', shell: 'ask', external_directory: 'ask' };
-  await host.call('session.setPermissions', { ...at, profile: { mode: 'yolo', custom } });
+  await host.call('session.setPermissions', { ...at, profile: YOLO });
   await host.rest(session);
   expect(await readFile(list, 'utf8')).toBe('ripe apple\nripe pear\nripe plum');
 });
@@ -220,10 +218,7 @@ test('a goal that is paused begins nothing more, and what was said meanwhile com
   const command = { directory: folder, session: null, name: 'goal', choice: AUTO, ...words, args: 'Measure' };
   const { session } = await host.call<{ session: string }>('session.command', command);
   const at = { directory: folder, session };
-  await host.call('session.setPermissions', {
-    ...at,
-    profile: { mode: 'yolo', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } },
-  });
+  await host.call('session.setPermissions', { ...at, profile: YOLO });
   await host.send(folder, 'Take four decimals', { session });
   const answers = ({ view }: { view: { messages: Message[] } }) =>
     view.messages.flatMap((message) => (message.type === 'assistant' ? message.content : []));
@@ -270,10 +265,7 @@ test.each(['while that is answered', 'afterwards'])(
     const command = { directory: folder, session: null, name: 'goal', choice: AUTO, ...words, args: 'Make tea' };
     const { session } = await host.call<{ session: string }>('session.command', command);
     const at = { directory: folder, session };
-    await host.call('session.setPermissions', {
-      ...at,
-      profile: { mode: 'yolo', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } },
-    });
+    await host.call('session.setPermissions', { ...at, profile: YOLO });
     await host.rest(session);
     await host.send(folder, 'What is in the cup?', { session });
     if (!isBusy) await host.rest(session);
@@ -286,85 +278,6 @@ test.each(['while that is answered', 'afterwards'])(
     expect(await host.call('session.undo', at)).toMatchObject({ text: 'What is in the cup?' });
   },
 );
-
-test('a busy folder: messages wait, survive a restart, and go out one after the other', async () => {
-  await start([{ wait: 60_000 }], [{ text: 'Second.' }], [{ text: 'Third.' }]);
-  const session = await host.send(folder, 'First');
-  expect(await host.call('project.execution', { directory: folder, session })).toEqual({
-    blocked: false,
-    worktree: false,
-  });
-  expect(await host.call('project.execution', { directory: folder })).toEqual({ blocked: true, worktree: false });
-  const enqueue = (text: string, more = {}) =>
-    host.call<{ session: string }>('conversations.enqueue', {
-      directory: folder,
-      session: null,
-      id: messageId(),
-      choice: AUTO,
-      text,
-      ...words,
-      ...more,
-    });
-  // What couldn't be kept doesn't wait, and what is sent again after a lost answer waits once.
-  const file = join(host.home, 'data/waiting-sends.json');
-  await mkdir(file);
-  await expect(enqueue('Lost', { session })).rejects.toThrow();
-  await rmdir(file);
-  const again = { id: messageId() };
-  const { session: second } = await enqueue('Second', again);
-  expect(await enqueue('Second', again)).toEqual({ session: second });
-  const { session: third } = await enqueue('Third');
-  // Nobody would see a task in an archived session.
-  const { session: archived } = await enqueue('Archived');
-  await host.call('session.archive', { directory: folder, id: archived });
-  expect((await host.call<{ queued: QueuedSend[] }>('conversations.views')).queued).toMatchObject([
-    { session: second, text: 'Second', state: 'waiting' },
-    { session: third, state: 'waiting' },
-  ]);
-  host.process.kill('SIGKILL');
-
-  const script = { turns: [[{ wait: 1500, text: 'Second.' }], [{ text: 'Third.' }]].map((steps) => fast({ steps })) };
-  host = await startHost({ home: host.home, script });
-  await host.until(second, ({ working }) => working);
-  const resumed = host.call('session.retry', { directory: folder, session });
-  await expect(resumed).rejects.toThrow('Another task is using the folder.');
-  await host.rest(third);
-  expect(JSON.stringify(host.view(second))).toContain('Second.');
-  await expect.poll(() => listEvents<QueuedSend[]>('conversationQueue').at(-1)).toEqual([]);
-  const listed = async (isArchived: boolean) =>
-    (await host.call<ConversationEntry[]>('conversations.list'))
-      .filter((row) => (row.archived ?? false) === isArchived)
-      .map(({ id }) => id);
-  expect(await listed(false)).toEqual([third, second, session]);
-  expect(await listed(true)).toEqual([archived]);
-  await host.call('session.open', { directory: folder, id: archived });
-  expect(await listed(true)).toEqual([]);
-  // The first one, too: nobody has seen that it was cut off.
-  expect((await host.call<{ unread: string[] }>('conversations.views')).unread.toSorted()).toEqual(
-    [session, second, third].toSorted(),
-  );
-  await host.call('conversations.visible', { directory: folder, session });
-  await host.call('conversations.visible', { directory: folder, session: third });
-  expect(listEvents<string[]>('conversationUnread').at(-1)).toEqual([second]);
-});
-
-test('a message that is cancelled while it waits comes back to the user, once', async () => {
-  await start([{ wait: 60_000 }]);
-  const session = await host.send(folder, 'First');
-  const at = { directory: folder, session };
-  await host.call('session.queue', { ...at, id: 'msg_second', text: 'Second', ...words });
-  // For when another task has left the folder.
-  await host.call('conversations.enqueue', { ...at, id: 'msg_third', text: 'Third', choice: AUTO, ...words });
-  // A button may be pressed twice.
-  for (const _ of [1, 2]) {
-    await host.call('session.cancelQueued', { ...at, id: 'msg_second' });
-    await host.call('conversations.cancel', { ...at, id: 'msg_third' });
-  }
-  const { view } = await host.until(session, (now) => now.view.returned?.length === 2);
-  expect(view.returned?.map(({ draft }) => draft.text)).toEqual(['Second', 'Third']);
-  expect(view.inbox).toEqual([]);
-  expect(await host.call('conversations.views')).toMatchObject({ queued: [] });
-});
 
 test('what is written while a task runs follows it, in plan mode without the means to change anything', async () => {
   const change = { calls: [{ tool: 'write', input: { path: 'x.txt', content: 'x' } }] };

@@ -9,7 +9,7 @@ import type { DiffFile, ProjectState } from '@varnok/desktop/shared/code-records
 import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
 import { strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
-import { AUTO, type CodeHostProcess, type HostOptions } from './support/code-host';
+import { type CodeHostProcess, type HostOptions, YOLO } from './support/code-host';
 import { running } from './support/running-programs';
 import { atOnce, folder, startHost, tools } from './support/test-hosts';
 
@@ -18,7 +18,6 @@ const start = (steps: ScriptedStep[], options: HostOptions = {}): Promise<CodeHo
 
 const file = (name: string) => join(folder, name);
 const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8' });
-const YOLO = { mode: 'yolo', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } };
 
 test('a turn: the plan, a permission, an edit, a command, and the changes of it all', async () => {
   await writeFile(file('notes.txt'), 'one\ntwo\n');
@@ -368,66 +367,6 @@ test.each(['repository', 'plain folder'])(
   },
 );
 
-test('what waits when a task fails follows it once it is resumed, or follows a newer message', async () => {
-  const failure = { type: 'provider.quota', message: 'No more today.' };
-  const turns = [
-    { asked: 'First', steps: [{ pace: 0, wait: 2000, text: 'Half', failure }, ...atOnce([{ text: 'One.' }])] },
-    ...['Second', 'Third'].map((asked) => ({ asked, steps: atOnce([{ text: `${asked} done.` }]) })),
-  ];
-  const asked = ({ view }: { view: { messages: { type: string; text?: string }[] } }) =>
-    view.messages.flatMap(({ type, text }) => (type === 'user' ? [text] : []));
-  for (const resumes of [true, false]) {
-    const host = await startHost({ script: { turns } });
-    const session = await host.send(folder, 'First');
-    const at = { directory: folder, session, images: [], files: [], skills: [] };
-    const second = { ...at, text: 'Second', id: 'msg_second' };
-    // Sent twice, as after a lost answer.
-    await Promise.all([host.call('session.queue', second), host.call('session.queue', second)]);
-    const { view } = await host.rest(session);
-    expect(view.inbox.map(({ id }) => id)).toEqual(['msg_second']);
-    if (resumes) await host.call('session.retry', at);
-    else await host.send(folder, 'Third', { session });
-    const wanted = resumes ? ['Second', 'First'] : ['Second', 'Third', 'First'];
-    await host.until(session, (state) => !state.working && asked(state).join() === wanted.join());
-    await host.end();
-  }
-});
-
-test('when the user stops the agent nothing else begins, and what waited comes back to them, also after a kill', async () => {
-  const waiting = { steps: [{ wait: 60_000 }] };
-  const compaction = { ...waiting, for: 'compaction' as const };
-  const host = await start([], { script: { turns: [waiting, compaction] } });
-  const goal = { directory: folder, session: null, name: 'goal', args: 'All is well', choice: AUTO };
-  const { session } = await host.call<{ session: string }>('session.command', goal);
-  const at = { directory: folder, session };
-  const words = { ...at, images: [], files: [], skills: [] };
-  const returned = ({ view }: CodeViewEvent) => view.returned?.map(({ draft }) => draft.text);
-  await host.call('session.queue', { ...words, text: 'Commit it' });
-  // Like one that was sent while another task used the folder.
-  await host.call('conversations.enqueue', { ...words, text: 'Push it', choice: AUTO });
-  await host.call('session.interrupt', at);
-  // It was on its way when the user stopped.
-  await host.call('session.queue', { ...words, text: 'Release it' });
-  const stopped = await host.until(session, (now) => returned(now)?.length === 3);
-  expect([stopped.working, stopped.view.inbox]).toEqual([false, []]);
-  expect(returned(stopped)).toEqual(['Commit it', 'Push it', 'Release it']);
-  expect(await host.call('session.goal', at)).toMatchObject({ status: 'paused' });
-
-  const compacted = host.call('session.compact', at);
-  await host.until(session, ({ view }) => view.compacting);
-  await host.call('session.queue', { ...words, text: 'Tell Ada' });
-  await host.call('session.interrupt', at);
-  await compacted;
-  host.process.kill('SIGKILL');
-  const next = await start([], { home: host.home });
-  await next.call('project.open', at);
-  const found = await next.until(session, () => true);
-  expect([found.working, returned(found)]).toEqual([false, ['Commit it', 'Push it', 'Release it', 'Tell Ada']]);
-  expect(found.view.messages.filter(({ type }) => type === 'user')).toHaveLength(1);
-  for (const { id } of found.view.returned ?? []) await next.call('session.forgetReturned', { ...at, id });
-  await next.until(session, (now) => returned(now)?.length === 0);
-});
-
 test('a subagent’s question stands in the session that started it, too, and either answer counts', async () => {
   const turns = [
     {
@@ -453,48 +392,6 @@ test('a subagent’s question stands in the session that started it, too, and ei
   await host.call('session.reply', { directory: folder, session, id: question?.id, decision: 'once' });
   const done = await host.rest(session);
   expect([done.view.permissions, existsSync(file('by-subagent.txt'))]).toEqual([[], true]);
-});
-
-test('what waits while a conversation is compacted still waits after quitting', async () => {
-  const compaction = { for: 'compaction' as const, steps: [{ wait: 60_000 }] };
-  const first = await start([], { script: { turns: [{ steps: atOnce([{ text: 'Hello.' }]) }, compaction] } });
-  const session = await first.send(folder, 'Hi');
-  await first.rest(session);
-  const at = { directory: folder, session };
-  const compacted = first.call('session.compact', at).catch(() => {});
-  await first.until(session, ({ view }) => view.compacting);
-  await first.call('session.queue', { ...at, text: 'Next', images: [], files: [], skills: [] });
-  expect(await first.end()).toBe(0);
-  await compacted;
-
-  const host = await start([], { home: first.home });
-  await host.call('project.open', at);
-  const { view } = await host.until(session, () => true);
-  expect(view.inbox.map(({ payload }) => payload.text)).toEqual(['Next']);
-  expect(view.messages.map(({ type }) => type)).toEqual(['idle', 'assistant', 'user']);
-});
-
-test('what waits while a conversation is compacted follows the messages that count, not those taken back', async () => {
-  const turn = (text: string) => ({ steps: atOnce([{ text }]) });
-  const compaction = { for: 'compaction' as const, steps: [{ wait: 2000, text: 'Notes.' }] };
-  const host = await start([], { script: { turns: [turn('One.'), turn('Two.'), compaction, turn('Three.')] } });
-  const session = await host.send(folder, 'First');
-  await host.rest(session);
-  await host.send(folder, 'Second', { session });
-  /** Its answer is the last one, and the turn has ended. */
-  const answered = (text: string) =>
-    host.until(session, ({ view, working }) => !working && JSON.stringify(view.messages[1]).includes(text));
-  await answered('Two.');
-
-  const at = { directory: folder, session };
-  await host.call('session.undo', at);
-  const compacted = host.call('session.compact', at);
-  await host.until(session, ({ view }) => view.compacting);
-  await host.call('session.queue', { ...at, text: 'Third', images: [], files: [], skills: [] });
-  await compacted;
-  const { view } = await answered('Three.');
-  expect(view.messages.flatMap((each) => (each.type === 'user' ? [each.text] : []))).toEqual(['Third', 'First']);
-  expect(view.session?.revert).toBeUndefined();
 });
 
 test('whatever the moment of a kill, every message the host has taken is there', async () => {

@@ -84,17 +84,31 @@ async function drag(from: { x: number; y: number }, to: { x: number; y: number }
   await page.mouse.up();
 }
 
+/** Writes an instruction, and has a picture made of it. */
+async function beginPicture(text = 'A harbour') {
+  const before = asked.length;
+  await write(text, 420, 200);
+  await connect(0, { x: 700, y: 300 });
+  await choose('Image');
+  await choose('Generate');
+  await expect.poll(() => asked.length).toBe(before + 1);
+}
+
+/** Goes to another product and comes back. */
+async function lookElsewhere(meanwhile = async () => {}) {
+  await page.evaluate(() => history.pushState(null, '', '/chat'));
+  await page.locator('.create-stage').waitFor({ state: 'detached' });
+  await meanwhile();
+  await page.evaluate(() => history.back());
+}
+
 const sessionOf = async () => {
   const id = new URL(page.url()).searchParams.get('s');
   return chatsOf(service).read(`GET /api/chat/create/${id}`);
 };
 
 test('a sentence becomes a picture, that the ground of the next, and all is there again after a reload', async () => {
-  await write('A harbour', 420, 200);
-  await connect(0, { x: 700, y: 300 });
-  await choose('Image');
-  await choose('Generate');
-  await expect.poll(() => asked.length).toBe(1);
+  await beginPicture();
   await expect.poll(states).toEqual(['instruction', 'running']);
   // While it is made the keyboard stays there, from where it can be stopped.
   await expect.poll(() => bubbles().nth(1).locator(':focus').count()).toBe(1);
@@ -211,9 +225,7 @@ test('the last thing that was done is taken back first, also after a look at ano
   await choose('Delete bubble');
   await expect.poll(states).toEqual(['instruction']);
   await drag({ x, y }, { x, y: y + 200 });
-  await page.evaluate(() => history.pushState(null, '', '/chat'));
-  await bubbles().first().waitFor({ state: 'detached' });
-  await page.evaluate(() => history.back());
+  await lookElsewhere();
   await page.locator('.create-stage:focus').waitFor();
   await page.keyboard.press('Control+z');
   await expect.poll(() => middleOf(0)).toEqual({ x, y });
@@ -284,9 +296,7 @@ test('by keyboard alone bubbles come to lie side by side, and nobody waits for t
   };
   expect([await rename('Boats', 'Enter'), await rename('Ships', 'Escape')]).toEqual(['Boats', 'Boats']);
   await name.fill('Ships');
-  await page.evaluate(() => history.pushState(null, '', '/chat'));
-  await name.waitFor({ state: 'detached' });
-  await page.evaluate(() => history.back());
+  await lookElsewhere();
   await expect.poll(() => name.inputValue()).toBe('Ships');
 });
 
@@ -303,9 +313,7 @@ test('by keyboard alone one comes back to the very word, and makes a picture of 
   await page.keyboard.press('Shift+Tab');
   await page.keyboard.press('Shift+Tab');
   await page.locator('.create-session-name:focus').waitFor();
-  await page.evaluate(() => history.pushState(null, '', '/chat'));
-  await bubbles().waitFor({ state: 'detached' });
-  await page.evaluate(() => history.back());
+  await lookElsewhere();
   await text.waitFor();
   await page.keyboard.type('blue ');
   await page.keyboard.press('Escape');
@@ -342,12 +350,11 @@ test('what was begun goes on while one looks at another product, but not without
   };
   await add(2, 1000, 400);
   await generate(2);
-  await page.evaluate(() => history.pushState(null, '', '/chat'));
-  await bubbles().first().waitFor({ state: 'detached' });
-  await expect.poll(() => asked.length).toBe(1);
-  asked[0]?.finish();
-  await expect.poll(() => asked.length).toBe(2);
-  await page.evaluate(() => history.back());
+  await lookElsewhere(async () => {
+    await expect.poll(() => asked.length).toBe(1);
+    asked[0]?.finish();
+    await expect.poll(() => asked.length).toBe(2);
+  });
   await expect.poll(states).toEqual(['instruction', 'photo', 'running']);
   asked[1]?.finish();
   await expect.poll(states).toEqual(['instruction', 'photo', 'photo']);
@@ -362,19 +369,11 @@ test('what was begun goes on while one looks at another product, but not without
 });
 
 test('while a picture is made one goes on in a new session, where another can be begun and stopped', async () => {
-  const begin = async (text: string) => {
-    await write(text, 420, 200);
-    await connect(0, { x: 700, y: 300 });
-    await choose('Image');
-    await choose('Generate');
-    await expect.poll(states).toEqual(['instruction', 'running']);
-  };
-  await begin('A harbour');
-  await expect.poll(() => asked.length).toBe(1);
+  await beginPicture();
   const first = page.url();
   await choose('New session');
   await page.getByText('Right-click anywhere').waitFor();
-  await begin('A lighthouse');
+  await beginPicture('A lighthouse');
   await bubbles().nth(1).getByRole('button').click();
   await choose('Stop');
   await page.getByText('Stopped').waitFor();
@@ -392,9 +391,7 @@ test('while a picture is made one goes on in a new session, where another can be
   await page.keyboard.press('Enter');
   await expect.poll(() => page.url()).toBe(second);
   await expect.poll(() => rows.first().evaluate((row) => row.matches(':focus'))).toBe(true);
-  await page.evaluate(() => history.pushState(null, '', '/chat'));
-  await bubbles().first().waitFor({ state: 'detached' });
-  await page.evaluate(() => history.back());
+  await lookElsewhere();
   await expect.poll(states).toEqual(['instruction', 'draft']);
   expect(page.url()).toBe(second);
 
@@ -438,11 +435,7 @@ test('a connection is drawn out where another one leaves the bubble, and ends at
 });
 
 test('a new picture is taken back by keys and comes back, but not while it is being made', async () => {
-  await write('A harbour', 420, 200);
-  await connect(0, { x: 700, y: 300 });
-  await choose('Image');
-  await choose('Generate');
-  await expect.poll(() => asked.length).toBe(1);
+  await beginPicture();
   await page.keyboard.press('Control+z');
   await expect.poll(states).toEqual(['instruction', 'running']);
   asked[0]?.finish();
@@ -475,11 +468,7 @@ test('a new picture is taken back by keys and comes back, but not while it is be
 });
 
 test('while a picture is made its words can be changed and the rest can’t, also after a look at another product', async () => {
-  await write('A harbour', 420, 200);
-  await connect(0, { x: 700, y: 300 });
-  await choose('Image');
-  await choose('Generate');
-  await expect.poll(() => asked.length).toBe(1);
+  await beginPicture();
   const { x, y } = await middleOf(0);
   await page.mouse.click(x, y);
   await page.keyboard.type(' at dawn');
@@ -493,9 +482,7 @@ test('while a picture is made its words can be changed and the rest can’t, als
     return isOffered;
   };
   expect(await canDelete()).toBe(false);
-  await page.evaluate(() => history.pushState(null, '', '/chat'));
-  await bubbles().first().waitFor({ state: 'detached' });
-  await page.evaluate(() => history.back());
+  await lookElsewhere();
   await expect.poll(states).toEqual(['instruction', 'running']);
   expect(await canDelete()).toBe(false);
   asked[0]?.finish();
@@ -504,11 +491,7 @@ test('while a picture is made its words can be changed and the rest can’t, als
 });
 
 test('the old picture gives way to the mist, and that to the new picture, with nothing in between', async () => {
-  await write('A harbour', 420, 200);
-  await connect(0, { x: 700, y: 300 });
-  await choose('Image');
-  await choose('Generate');
-  await expect.poll(() => asked.length).toBe(1);
+  await beginPicture();
   asked[0]?.finish();
   await expect.poll(states).toEqual(['instruction', 'photo']);
 
@@ -690,8 +673,7 @@ test('a temporary canvas asks before it is left, and stays when it is saved', as
   expect(await states()).toEqual(['instruction']);
 
   // Another product, and back: it is found again.
-  await page.evaluate(() => history.pushState(null, '', '/chat'));
-  await page.evaluate(() => history.back());
+  await lookElsewhere();
   await expect.poll(states).toEqual(['instruction']);
   await choose('Save canvas');
   await page.getByRole('textbox', { name: 'Session name' }).fill('A try');

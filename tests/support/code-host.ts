@@ -47,6 +47,8 @@ export interface CodeHostProcess {
 let counter = 0;
 export const messageId = () => `msg_${(++counter).toString(16).padStart(32, '0')}`;
 export const AUTO = { kind: 'auto', profile: 'balanced' };
+/** Permissions with which nobody is asked. */
+export const YOLO = { mode: 'yolo', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } };
 
 export async function startCodeHost({ home, script, env }: HostOptions = {}): Promise<CodeHostProcess> {
   const folder = home ?? (await mkdtemp(join(tmpdir(), 'varnok-code-')));

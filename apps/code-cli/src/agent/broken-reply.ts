@@ -1,7 +1,8 @@
 import type { ChatMessage } from '@varnok/common/model-client';
-import { NOTICE_PART } from '@varnok/desktop/shared/message-texts';
-import type { AssistantMessage, MessagePart } from '@varnok/desktop/shared/session-records';
+import type { AssistantMessage } from '@varnok/desktop/shared/session-records';
 import type { Session } from '../sessions/session';
+import { textOf } from './conversation';
+import type { ModelPiece } from './models';
 
 /*
  * A text whose connection broke stays until there is more. The next attempt answers anew and takes its
@@ -14,14 +15,9 @@ export const GO_ON: ChatMessage = {
   content: 'Your message broke off here. Repeat exactly its last five words, and go on from there.',
 };
 
-/** What a message says itself, without the notice of its failure. */
-export const ownParts = ({ content }: AssistantMessage): MessagePart[] =>
-  content.filter((part) => part.id !== NOTICE_PART && (part.type !== 'text' || part.text.trim() !== ''));
-
 /** Whether the message is a text that ends before its end. */
 export function isBrokenText(message: AssistantMessage): boolean {
-  const parts = ownParts(message);
-  return !message.finish && parts.length > 0 && parts.every((part) => part.type === 'text');
+  return !message.finish && message.content.every((part) => part.type === 'text') && textOf(message).trim() !== '';
 }
 
 /** The newest message, when its text broke off and the model can still read it. */
@@ -31,35 +27,44 @@ export function brokenReply(session: Session): AssistantMessage | undefined {
   return isOpen ? last : undefined;
 }
 
+/** A text that `isAnew` takes the place of the one that broke off. */
+export type ReplyPiece = Exclude<ModelPiece, { type: 'text' }> | { type: 'text'; text: string; isAnew?: boolean };
+
+/** What the next attempt says: its words are held back until they are more than `half`, or whole. */
+export async function* inPlaceOf(
+  half: string,
+  pieces: AsyncIterable<ModelPiece>,
+  goesOn: boolean,
+): AsyncGenerator<ReplyPiece> {
+  let said = '';
+  let isHeld = true;
+  for await (const piece of pieces) {
+    // Whoever begins to call a tool has said what comes before it.
+    const isWhole = piece.type === 'end' || piece.type === 'call';
+    if (isHeld && (isWhole || piece.type === 'text')) {
+      if (piece.type === 'text') said += piece.text;
+      const text = goesOn ? joinTexts(half, said) : said;
+      isHeld = !isWhole && (text.length < half.length || isWithin(half, said.trimStart()));
+      yield isHeld ? { type: 'text', text: '' } : { type: 'text', text, isAnew: true };
+      if (isWhole) yield piece;
+    } else yield piece;
+  }
+}
+
 /** So many characters of its beginning tell that a text is written anew. */
 const BEGINNING = 40;
 /** Fewer characters may well come twice. */
 const FEWEST_REPEATED = 4;
 const MOST_REPEATED = 400;
 
-/**
- * Takes the words of the next attempt and answers what the message says now: never less than `half` before
- * the attempt `isWhole`.
- */
-export function createNextText(half: string, goesOn: boolean): (words: string, isWhole?: boolean) => string {
-  let text = goesOn ? undefined : '';
-  let said = '';
-  return (words, isWhole = false) => {
-    if (text !== undefined) text += words;
-    else {
-      said += words;
-      text = joinTexts(half, said, isWhole);
-    }
-    return text === undefined || (!isWhole && text.length < half.length) ? half : text;
-  };
-}
+/** While a model only repeats, nobody can tell yet where it goes on. */
+const isWithin = (half: string, more: string) =>
+  half.trimStart().startsWith(more) || half.slice(-MOST_REPEATED).includes(more);
 
-/** A model that is to go on may also begin anew, or repeat nothing. Undefined until that is clear. */
-function joinTexts(half: string, said: string, isWhole: boolean): string | undefined {
+/** A model that is to go on may also begin anew, or repeat nothing. */
+function joinTexts(half: string, said: string): string {
   const more = said.trimStart();
-  const begun = half.trimStart();
-  if (!isWhole && (begun.startsWith(more) || half.slice(-MOST_REPEATED).includes(more))) return undefined;
-  if (more.startsWith(begun.slice(0, BEGINNING))) return more;
+  if (more.startsWith(half.trimStart().slice(0, BEGINNING))) return more;
   const words = half.trimEnd();
   let repeated = Math.min(more.length, MOST_REPEATED);
   while (repeated >= FEWEST_REPEATED && !words.endsWith(more.slice(0, repeated))) repeated--;

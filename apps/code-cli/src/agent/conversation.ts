@@ -88,6 +88,10 @@ function pathOf({ directory }: Session, uri: string | undefined): string | undef
   }
 }
 
+/** What a message says itself, without the notice of its failure. */
+export const textOf = ({ content }: AssistantMessage) =>
+  content.flatMap((part) => (part.type === 'text' && part.id !== NOTICE_PART ? [part.text] : [])).join('\n\n');
+
 const WITHOUT_ANSWER: Record<string, string> = { completed: '(Done, without output.)', queued: '(Not begun)' };
 
 function assistantMessages(
@@ -96,9 +100,7 @@ function assistantMessages(
   hidden: ReadonlySet<ToolPart>,
   longest: number,
 ): ChatMessage[] {
-  const text = message.content
-    .flatMap((part) => (part.type === 'text' && part.id !== NOTICE_PART ? [part.text] : []))
-    .join('\n\n');
+  const text = textOf(message);
   const calls = message.content.filter((part): part is ToolPart => part.type === 'tool');
   if (!text && calls.length === 0) return [];
   const thoughtsOf = (of: AssistantMessage | ToolPart) => {

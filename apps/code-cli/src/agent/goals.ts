@@ -1,5 +1,5 @@
 import type { SyntheticMessage, UserMessage } from '@varnok/desktop/shared/session-records';
-import { newMessageId, type Session } from '../sessions/session';
+import { newMessageId, type Session, type SessionChange } from '../sessions/session';
 import { type Tool, ToolError } from '../tools/tool';
 
 /** So many replies without any work mean that the agent turns in circles. */
@@ -38,14 +38,16 @@ export const goalTool: Tool = {
   },
 };
 
+/** The message that the newest turn works on. */
+export const requestOf = (session: Session) => session.visible().findLast((message) => message.type === 'user');
+
 /**
  * What begins the next turn of a goal that is taken up again after something else was asked: the work on it is
  * none of that request's, which may be undone by itself. Undefined when there is no such goal.
  */
 export function resumedGoal(session: Session): UserMessage | undefined {
   const { goal } = session.records;
-  const request = session.visible().findLast((message) => message.type === 'user');
-  if (goal?.status !== 'active' || request?.metadata?.source === 'goal') return undefined;
+  if (goal?.status !== 'active' || requestOf(session)?.metadata?.source === 'goal') return undefined;
   const { text, metadata } = goalMessage(goal.objective);
   const title = goal.objective;
   return { type: 'user', id: newMessageId(), text, metadata: { ...metadata, title }, time: { created: Date.now() } };
@@ -54,9 +56,21 @@ export function resumedGoal(session: Session): UserMessage | undefined {
 export const PAUSED_BY_USER = 'You paused it.';
 
 /** The user paused the goal while its turn was at work: what runs may end, but nothing new begins. */
-export function isPausedByUser(session: Session): boolean {
-  const request = session.visible().findLast((message) => message.type === 'user');
-  return session.records.goal?.reason === PAUSED_BY_USER && request?.metadata?.source === 'goal';
+export const isPausedByUser = (session: Session): boolean =>
+  session.records.goal?.reason === PAUSED_BY_USER && requestOf(session)?.metadata?.source === 'goal';
+
+/** The turn failed, and with it the work on the goal; whoever resumes the turn goes on with both. */
+export function pauseGoal(session: Session, reason: string): void {
+  const { goal } = session.records;
+  if (goal?.status !== 'active') return;
+  session.keepIfPossible({ set: { goal: { ...goal, status: 'paused', reason, failed: requestOf(session)?.id } } });
+}
+
+/** Takes a goal up again that this turn's failure has paused. */
+export function withGoal(session: Session): SessionChange[] {
+  const { goal } = session.records;
+  if (goal?.status !== 'paused' || !goal.failed || goal.failed !== requestOf(session)?.id) return [];
+  return [{ set: { goal: { objective: goal.objective, status: 'active', since: Date.now() } } }];
 }
 
 /** What makes the agent go on after a reply without any call; undefined when it may rest. */

@@ -6,9 +6,9 @@ import type { AssistantMessage, ToolPart, ToolState } from '@varnok/desktop/shar
 import { newMessageId, partKey, type Session } from '../sessions/session';
 import { type Tool, ToolError } from '../tools/tool';
 import type { Turn } from './agent-loop';
-import { createNextText, GO_ON, isBrokenText, ownParts } from './broken-reply';
+import { GO_ON, inPlaceOf, isBrokenText, type ReplyPiece } from './broken-reply';
 import { readArguments } from './call-arguments';
-import { keepThoughts } from './conversation';
+import { keepThoughts, textOf } from './conversation';
 import type { ChosenModel, ModelTask } from './models';
 import { playResult, tellArguments } from './tool-calls';
 
@@ -25,11 +25,6 @@ export const newReply = ({ id, effort }: ChosenModel, half?: AssistantMessage): 
   content: half ? [{ type: 'text', id: 'txt_0', text: textOf(half) }] : [],
   time: { created: Date.now() },
 });
-
-const textOf = (message: AssistantMessage) =>
-  ownParts(message)
-    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
-    .join('\n\n');
 
 /** Some servers take no other form of id for a call. */
 const CALL_ID = 9;
@@ -64,28 +59,25 @@ export async function streamReply(
     call.toldAt = performance.now();
   };
   session.showMessage(message);
-  // A text that broke off, when the reply takes its place.
-  const [half] = message.content;
-  const halfText = half?.type === 'text' ? half.text : '';
-  const nextText = createNextText(halfText, request.messages.at(-1) === GO_ON);
+  const spoken = host.models.reply(request, task, signal);
+  const half = textOf(message);
+  const pieces: AsyncIterable<ReplyPiece> = half ? inPlaceOf(half, spoken, request.messages.at(-1) === GO_ON) : spoken;
   let isCutOff = false;
   let [keepAt, pause] = [performance.now() + KEEP_MS, KEEP_MS];
   try {
-    for await (const piece of host.models.reply(request, task, signal)) {
+    for await (const piece of pieces) {
       signal.throwIfAborted();
       session.live.updated = Date.now();
       if (piece.type === 'text') {
-        const last = message.content.at(-1);
+        const last = piece.isAnew ? message.content[0] : message.content.at(-1);
         const part =
           last?.type === 'text' ? last : { type: 'text' as const, id: `txt_${message.content.length}`, text: '' };
         if (part !== last) message.content.push(part);
         const key = partKey(message.id, part.id);
-        const text = part === half ? nextText(piece.text) : (session.live.text[key] ?? '') + piece.text;
-        session.live.text[key] = text;
-        // The page takes other words than those of the half from the message alone.
-        const isNew = part === half ? part.text === halfText && text !== halfText : part !== last;
-        if (part === half) part.text = text;
-        if (!isNew) session.show({});
+        session.live.text[key] = piece.isAnew ? piece.text : (session.live.text[key] ?? part.text) + piece.text;
+        // The page takes other words than it has from the message alone.
+        if (piece.isAnew) part.text = piece.text;
+        if (part === last && !piece.isAnew) session.show({});
         else session.showMessage(message);
         if (performance.now() > keepAt) {
           settleText(session, message);
@@ -127,7 +119,6 @@ export async function streamReply(
         // The page takes the text for the answer by this word alone.
         message.finish = calls.size > 0 ? 'tool_calls' : 'stop';
         message.tokens = piece.tokens;
-        if (half) session.live.text[partKey(message.id, half.id)] = nextText('', true);
         if (piece.thoughts) keepThoughts(message, piece.thoughts);
       }
     }

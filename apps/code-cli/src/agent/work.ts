@@ -1,20 +1,15 @@
 import { setMaxListeners } from 'node:events';
-import { NOTICE_PART } from '@varnok/desktop/shared/message-texts';
-import type { IdleMessage, UserMessage } from '@varnok/desktop/shared/session-records';
+import type { UserMessage } from '@varnok/desktop/shared/session-records';
 import type { CodeHost } from '../host/code-host';
 import { createCheckpoints } from '../sessions/checkpoints';
-import { objectiveOf } from '../sessions/restored-draft';
 import { giveBack } from '../sessions/sending';
-import { atRest, newMessageId, partKey, type Session, type SessionChange } from '../sessions/session';
+import { atRest, type Session } from '../sessions/session';
 import { type ToolCall, ToolError } from '../tools/tool';
 import { runTurn, type Turn } from './agent-loop';
-import { isBrokenText } from './broken-reply';
 import { compact } from './compaction';
-import { CUT_OFF, readFailure, type TurnFailure } from './failures';
-import { resumedGoal } from './goals';
-import { settleText } from './reply';
-
-type Outcome = IdleMessage['outcome'];
+import { readFailure, type TurnFailure } from './failures';
+import { requestOf, resumedGoal } from './goals';
+import { endTurn, type Outcome, opening, recover, reopening } from './turn-ends';
 
 /** Turns that run: at most one a session. */
 export interface Work {
@@ -106,12 +101,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
   const settle = (run: Run, outcome: Outcome, failure?: TurnFailure) => {
     const { session } = run;
     runs.delete(session.id);
-    closeReply(session);
-    if (failure) {
-      pauseGoal(session, failure.sentence);
-      explain(session, failure);
-    }
-    session.keepIfPossible({ message: endOfTurn(outcome, failure) });
+    endTurn(session, outcome, failure);
     const { compactionFailed } = session.live;
     session.show({
       ...atRest(),
@@ -177,9 +167,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
       const open = last?.type !== 'idle' || last.outcome !== 'succeeded' || session.records.goal?.status === 'active';
       if (!last || !open) throw new Error('There is nothing to resume. Send a message instead.');
       const next = resumedGoal(session);
-      session.keep(
-        ...(next ? opening(session, next) : [...withoutHidden(session), ...withoutEnd(session), ...withGoal(session)]),
-      );
+      session.keep(...(next ? opening(session, next) : reopening(session)));
       start(session);
     },
     interrupt(session) {
@@ -213,6 +201,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
       if (runs.has(session.id)) throw new Error('Wait until the task has ended, then compact the conversation.');
       if (session.visible().length === 0) throw new Error('There is nothing to compact yet.');
       const run: Run = { session, stop: new AbortController() };
+      const { queue } = session.records;
       runs.set(session.id, run);
       stopped.delete(session);
       session.show({ working: true });
@@ -226,7 +215,10 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
       } finally {
         runs.delete(id);
         session.show({ working: false });
-        if (!startNext(session)) rest(session);
+        // What waits since a task failed goes on waiting, unless more was said meanwhile.
+        const isMore = session.records.queue.some((message) => !queue.includes(message));
+        if (!isMore && session.records.goal?.status === 'active' && !left) this.resume(session);
+        else if (!isMore || !startNext(session)) rest(session);
       }
     },
     get left() {
@@ -241,118 +233,4 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
       }
     },
   };
-}
-
-/** A goal counts from the turn that begins with it, not while its message waits. */
-function opening(session: Session, message: UserMessage): SessionChange[] {
-  const objective = objectiveOf(message);
-  const begun = objective === undefined ? [] : [{ set: { goal: { objective, status: 'active' as const } } }];
-  return [...withoutHidden(session), { message }, ...begun];
-}
-
-/** A new message ends the time in which a step back can be undone. */
-function withoutHidden(session: Session): SessionChange[] {
-  const hidden = session.records.stepsBack.at(-1);
-  return hidden ? [{ cut: hidden.message }, { set: { stepsBack: [] } }] : [];
-}
-
-/** Takes away how the last turn ended, and asks the model to go on if it had the last word. */
-function withoutEnd(session: Session): SessionChange[] {
-  const messages = session.visible();
-  const end = messages.findLastIndex((message) => {
-    const empty =
-      message.type === 'assistant' && message.error && message.content.every((part) => part.id === NOTICE_PART);
-    return message.type !== 'idle' && !empty;
-  });
-  const first = messages[end + 1];
-  const last = messages[end];
-  const changes: SessionChange[] = first ? [{ cut: first.id }] : [];
-  // A text that broke off goes on by itself.
-  if (last?.type === 'assistant' && !isBrokenText(last) && last.content.every((part) => part.type === 'text')) {
-    const text = 'Go on where you stopped.';
-    changes.push({ message: { type: 'synthetic', id: newMessageId(), text, time: { created: Date.now() } } });
-  }
-  return changes;
-}
-
-/** The turn failed, and with it the work on the goal; whoever resumes the turn goes on with both. */
-function pauseGoal(session: Session, reason: string): void {
-  const { goal } = session.records;
-  if (goal?.status !== 'active') return;
-  session.keepIfPossible({ set: { goal: { ...goal, status: 'paused', reason, failed: requestOf(session)?.id } } });
-}
-
-const requestOf = (session: Session) => session.visible().findLast((message) => message.type === 'user');
-
-/** Takes a goal up again that this turn's failure has paused. */
-function withGoal(session: Session): SessionChange[] {
-  const { goal } = session.records;
-  if (goal?.status !== 'paused' || !goal.failed || goal.failed !== requestOf(session)?.id) return [];
-  return [{ set: { goal: { objective: goal.objective, status: 'active', since: Date.now() } } }];
-}
-
-/** A failure between two replies has no message that could tell it. */
-function explain(session: Session, { sentence, failure }: TurnFailure): void {
-  const last = session.messages.at(-1);
-  if (last?.type === 'assistant' && last.error) return;
-  const now = Date.now();
-  session.keepIfPossible({
-    message: {
-      type: 'assistant',
-      id: newMessageId(),
-      content: [{ type: 'text', id: NOTICE_PART, text: sentence }],
-      error: failure,
-      time: { created: now, completed: now },
-    },
-  });
-}
-
-function endOfTurn(outcome: Outcome, failure?: TurnFailure): IdleMessage {
-  const error = failure ? { error: failure.failure } : {};
-  return { type: 'idle', id: newMessageId(), outcome, ...error, time: { created: Date.now() } };
-}
-
-/** Keeps what the newest reply said so far, and ends the calls that nobody waits for any more. */
-function closeReply(session: Session): void {
-  const reply = session.messages.at(-1);
-  if (reply?.type !== 'assistant') return;
-  let changed = reply.time.completed === undefined;
-  if (changed) settleText(session, reply);
-  for (const part of reply.content) {
-    if (part.type !== 'tool' || ['queued', 'completed', 'error', 'failed'].includes(part.state.status)) continue;
-    changed = true;
-    // Of a call that was still being written, nothing has begun.
-    if (part.state.status === 'streaming') {
-      part.state.status = 'queued';
-      continue;
-    }
-    // Its subagent can still be looked at.
-    const { sessionID } = session.live.progress[partKey(reply.id, part.id)] ?? part.state.metadata ?? {};
-    const metadata = { sessionID, status: 'cancelled' };
-    part.state = {
-      ...part.state,
-      status: 'error',
-      metadata,
-      error: { message: `Stopped before it was done.${sessionID ? ` (sessionID: ${sessionID})` : ''}` },
-    };
-  }
-  if (!changed) return;
-  reply.time.completed ??= Date.now();
-  session.keepIfPossible({ message: reply });
-}
-
-/** A session that was at work when the host ended: its turn can be resumed. */
-export function recover(session: Session): void {
-  const last = session.messages.at(-1);
-  if (!last || last.type === 'idle') return;
-  closeReply(session);
-  pauseGoal(session, 'Varnok ended in between.');
-  const now = Date.now();
-  const error = CUT_OFF;
-  session.keepIfPossible({
-    message: { type: 'assistant', id: newMessageId(), content: [], error, time: { created: now, completed: now } },
-  });
-  session.keepIfPossible({
-    message: { type: 'idle', id: newMessageId(), outcome: 'failed', error, time: { created: now } },
-  });
 }
