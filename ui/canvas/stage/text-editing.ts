@@ -48,7 +48,7 @@ export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void
   element.style.cssText = `${look}${element.style.cssText}`;
   element.contentEditable = 'plaintext-only';
   element.classList.add('cv-layer-editing');
-  if (last) element.textContent = plainText(last.element);
+  if (last) element.textContent = textIn(last.element);
   const stop = new AbortController();
   const { before, place } = last ?? { before: plainText(element), place: placeOf(parts, id, element) };
   const edit: TextEdit = { id, element, before, stop, place, doc: store.getState().doc };
@@ -79,7 +79,7 @@ export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void
   element.focus({ preventScroll: true });
   const words = element.firstChild;
   if (last && words) {
-    const end = plainText(element).length;
+    const end = textIn(element).length;
     const [from, to] = last.selected ?? [end, end];
     selectionOf(element)?.setBaseAndExtent(words, Math.min(from, end), words, Math.min(to, end));
   } else selectionOf(element)?.selectAllChildren(element);
@@ -166,7 +166,8 @@ export function endTextEdit({ store, drawing, props }: CanvasParts): TextChange 
   edits.delete(store);
   stop.abort();
   releaseWords(props().canvasId);
-  const text = plainText(element);
+  const written = textIn(element);
+  const text = withoutLastEnds(written);
   store.setState({ editingId: undefined });
   element.removeAttribute('contenteditable');
   // While it can be written in, the browser keeps every line end.
@@ -176,7 +177,7 @@ export function endTextEdit({ store, drawing, props }: CanvasParts): TextChange 
   const isGone = !text.trim() && !isSeenEmpty(element);
   // Brings back what the layer says by now, and its own element.
   redrawLayer(id, drawing);
-  return text === before ? undefined : { isGone, patch, newText: { ...place, text } };
+  return text === before ? undefined : { isGone, patch, newText: { ...place, text: written } };
 }
 
 /** Gives a text other words. Where it would not show their line ends, it does from now on. */
@@ -195,9 +196,10 @@ function isSeenEmpty(element: HTMLElement): boolean {
 }
 
 /** What was typed. Unlike `innerText` it doesn't take capitals from the style. */
-export function plainText(element: Element): string {
-  return textIn(element).replace(/\n+$/, '');
-}
+export const plainText = (element: Element) => withoutLastEnds(textIn(element));
+
+/** In a last line where nothing is written yet the browser has one line end more than it shows. */
+export const withoutLastEnds = (text: string) => text.replace(/\n+$/, '');
 
 function textIn(within: Node): string {
   let text = '';
