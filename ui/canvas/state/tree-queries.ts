@@ -4,6 +4,7 @@ import {
   type FrameLocation,
   findItemInDoc,
   findLayerInDoc,
+  getPageItems,
   isFrameLocation,
   type LayerLocation,
   type LayerNode,
@@ -55,7 +56,7 @@ export function documentOrder({ pages }: CanvasDocument): ReadonlyMap<string, nu
       walk(children);
     }
   };
-  for (const { frames, layers = [] } of pages) walk([...frames, ...layers]);
+  for (const page of pages) walk(getPageItems(page).map((item) => (item.kind === 'frame' ? item.frame : item.layer)));
   return places;
 }
 
