@@ -1,7 +1,7 @@
 import type { LayerNode, LayerPatch, Reorder } from '@varnok/canvas-core/interface';
 import { type ComputedStyles, hasGround, isOnlyMoved, lineOf, type MeasuredLayer } from '../stage/measured-box';
 import type { Point } from '../stage/viewport';
-import { isInFlow } from './dragged-layers';
+import { isInFlow } from '../state/tree-queries';
 
 type Values = Record<string, string | number>;
 

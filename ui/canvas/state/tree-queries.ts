@@ -47,6 +47,9 @@ export function isPositioned({ frame, parent, layer }: LayerLocation): boolean {
   return (!frame && !parent) || layer.style?.position === 'absolute';
 }
 
+/** Seen, and lined up with others by what it lies in. */
+export const isInFlow = ({ visible, style }: LayerNode) => visible !== false && style?.position !== 'absolute';
+
 /** How far down the document each item stands. */
 export function documentOrder({ pages }: CanvasDocument): ReadonlyMap<string, number> {
   const places = new Map<string, number>();
