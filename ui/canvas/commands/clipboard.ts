@@ -9,7 +9,8 @@ import {
   type LayerNode,
   type LayerPatch,
 } from '@varnok/canvas-core/interface';
-import { buildReparentPatch, keepStyles } from '../gestures/reparent';
+import { keepStyles } from '../gestures/inherited-look';
+import { buildReparentPatch } from '../gestures/reparent';
 import { isInSight, wayIntoSight } from '../stage/in-sight';
 import { type MeasuredLayer, measureLayer, middleOf, placeInside } from '../stage/measured-box';
 import { type Point, unionBounds } from '../stage/viewport';
