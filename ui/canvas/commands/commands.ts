@@ -105,7 +105,10 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     if (!doc || patches.length === 0) return;
     const mayChange = ({ layerId, locked }: LayerPatch) =>
       !isLayerLocked(doc, layerId) || (locked === false && !isParentLocked(doc, layerId));
-    if (patches.every(mayChange)) sendEdits(patches);
+    if (!patches.every(mayChange)) return;
+    // An agent may have deleted some of what lies in a dragged group. Where nothing is left, a notice says so.
+    const left = patches.filter(({ layerId }) => findItemInDoc(doc, layerId));
+    sendEdits(left.length > 0 ? left : patches);
   };
 
   /** New items have their id from here, so that one can go on with them before the shell has answered. */
