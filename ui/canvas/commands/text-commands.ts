@@ -1,6 +1,7 @@
 import { findItemInDoc, findLayerInDoc, type LayerPatch } from '@varnok/canvas-core/interface';
 import { TEXT_FONT, textColorAt } from '../gestures/text-color';
-import { endTextEdit, withoutLastEnds, wordsPatch } from '../stage/text-editing';
+import { withoutLastEnds } from '../stage/editable-text';
+import { endTextEdit, wordsPatch } from '../stage/text-editing';
 import type { CanvasCommands, CanvasParts, DraftText } from '../state/canvas-state';
 import { keepWords, keptWords, releaseWords } from '../state/kept-words';
 

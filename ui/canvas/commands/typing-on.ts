@@ -22,8 +22,8 @@ export function followTyping(canvas: Canvas, signal: AbortSignal) {
     const last = typed;
     typed = undefined;
     if (editingId || draftText) {
-      const isWriting = draftText ? draftText.text !== '' : hasCaret(canvas);
-      if (key === 'Enter' && !event.shiftKey && isWriting) typed = { keys: '', at, tools: {} };
+      const hasWritten = draftText ? draftText.text !== '' : hasCaret(canvas);
+      if (key === 'Enter' && !event.shiftKey && hasWritten) typed = { keys: '', at, tools: {} };
       return;
     }
     const isAtOnce = key === 'Backspace' || key === 'Enter';

@@ -7,6 +7,7 @@ import {
 } from '@varnok/canvas-core/interface';
 import type { CanvasParts, DraftText } from '../state/canvas-state';
 import { keepWords, releaseWords } from '../state/kept-words';
+import { plainText, type Selected, selectedIn, selectionOf, textIn, withoutLastEnds } from './editable-text';
 import { redrawLayer } from './layer';
 import { hasGround } from './measured-box';
 
@@ -25,9 +26,6 @@ interface TextEdit {
 }
 
 type TextPlace = Omit<DraftText, 'text' | 'color'>;
-
-/** From one character of a text to another. */
-type Selected = readonly [from: number, to: number];
 
 /** One for each view at most. */
 const edits = new WeakMap<CanvasParts['store'], TextEdit>();
@@ -193,43 +191,6 @@ function isSeenEmpty(element: HTMLElement): boolean {
   const { width, height } = element.getBoundingClientRect();
   if (width * height === 0) return false;
   return hasGround(getComputedStyle(element));
-}
-
-/** What was typed. Unlike `innerText` it doesn't take capitals from the style. */
-export const plainText = (element: Element) => withoutLastEnds(textIn(element));
-
-/** In a last line where nothing is written yet the browser has one line end more than it shows. */
-export const withoutLastEnds = (text: string) => text.replace(/\n+$/, '');
-
-function textIn(within: Node): string {
-  let text = '';
-  const visit = (node: Node) => {
-    if (node instanceof Text) text += node.data;
-    else if (node instanceof HTMLBRElement) text += '\n';
-    else for (const child of node.childNodes) visit(child);
-  };
-  visit(within);
-  return text.replaceAll('\r\n', '\n');
-}
-
-function selectedIn(element: Element): Selected | undefined {
-  const selection = selectionOf(element);
-  if (!selection?.rangeCount) return undefined;
-  const { startContainer, startOffset, endContainer, endOffset } = selection.getRangeAt(0);
-  if (!element.contains(startContainer) || !element.contains(endContainer)) return undefined;
-  const lengthTo = (node: Node, offset: number) => {
-    const range = document.createRange();
-    range.setStart(element, 0);
-    range.setEnd(node, offset);
-    return textIn(range.cloneContents()).length;
-  };
-  return [lengthTo(startContainer, startOffset), lengthTo(endContainer, endOffset)];
-}
-
-/** The selection of a shadow root is its own in browsers that offer one. */
-function selectionOf(element: Element): Selection | null {
-  const root = element.getRootNode() as { getSelection?: () => Selection | null };
-  return root.getSelection?.() ?? document.getSelection();
 }
 
 /** What a button looks like without any style of its own. Its size stays open: it grows with the words. */
