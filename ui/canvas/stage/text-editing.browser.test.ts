@@ -64,11 +64,11 @@ test.each([
 
 test('whoever thinks for a moment after Enter still goes on in their text, unless they bring it to the front', async () => {
   const { layer } = await edit();
-  for (const keys of ['Salad{Enter}', 'Bread{Enter}', '{Backspace}s{Enter}', ']]]{Escape}']) {
+  for (const keys of ['Salad{Enter}', 'Bread{Enter}', '+ roll{Enter}', '{Backspace}s{Enter}', ']]]{Escape}']) {
     await userEvent.keyboard(keys);
     await new Promise((resolve) => setTimeout(resolve, 1600));
   }
-  expect(layer('title')).toMatchObject({ content: 'Salad\nBreads' });
+  expect(layer('title')).toMatchObject({ content: 'Salad\nBread\n+ rolls' });
 });
 
 test('a click at the edge of what is selected is for the text below the handles, and opens it the second time', async () => {
