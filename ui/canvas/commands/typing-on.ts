@@ -21,7 +21,7 @@ export function followTyping(canvas: Canvas, signal: AbortSignal) {
   const press = (event: KeyboardEvent) => {
     const { key, timeStamp: at } = event;
     const { editingId, draftText, selection, tool, lockedTool } = store.getState();
-    if (event.isComposing || /^(?:Shift|AltGraph|Dead)$/.test(key)) return;
+    if (event.isComposing || /^(?:Shift|CapsLock|AltGraph|Dead)$/.test(key)) return;
     const last = typed;
     typed = undefined;
     if (editingId || draftText) {

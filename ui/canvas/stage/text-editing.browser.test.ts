@@ -48,6 +48,7 @@ test('Escape ends a text and keeps it, and undo takes it back', async () => {
 
 test.each([
   ['a line typed', 'Salad{Enter}Bread roll', 'Salad\nBread roll'],
+  ['a line in capitals', 'Salad{Enter}{CapsLock}BREAD', 'Salad\nBREAD'],
   ['a new paragraph', 'Salad{Enter}{Enter}Bread{Enter}{Enter}Roll', 'Salad\n\nBread\n\nRoll'],
   ['Backspace', 'Salad{Enter}{Backspace}s', 'Salads'],
   ['a single key for a tool', 'Salad{Enter}r', 'Salad'],
