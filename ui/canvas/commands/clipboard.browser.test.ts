@@ -56,6 +56,16 @@ test.each<[string, copied: string[], key: 'c' | 'x', chosen: string, holder: str
   await vi.waitFor(() => expect(names()).toEqual(before));
 });
 
+test('cards that are cut keep their order where they came from, too, after they were put elsewhere', async () => {
+  const childrenOf = await showPages();
+  const names = (id: string) => childrenOf(id).map(({ name }) => name);
+  await paste(['b', 'a'], 'x', 'c');
+  await vi.waitFor(() => expect(names('cakes')).toHaveLength(4));
+  await page.getByRole('treeitem', { name: 'hours' }).click();
+  await userEvent.keyboard('{Control>}v{/Control}');
+  await vi.waitFor(() => expect(names('breads')).toEqual(['order', 'a copy', 'b copy']));
+});
+
 test('a button that is cut keeps the colour that it had by its row, and doesn’t become a bar in a column', async () => {
   const childrenOf = await showPages();
   await paste(['order'], 'x', 'cakes');

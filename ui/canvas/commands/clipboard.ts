@@ -9,7 +9,8 @@ import {
   type LayerNode,
   type LayerPatch,
 } from '@varnok/canvas-core/interface';
-import { buildReparentPatch, keepStyles } from '../gestures/reparent';
+import { keepStyles } from '../gestures/inherited-look';
+import { buildReparentPatch } from '../gestures/reparent';
 import { isInSight, wayIntoSight } from '../stage/in-sight';
 import { type MeasuredLayer, measureLayer, middleOf, placeInside } from '../stage/measured-box';
 import { type Point, unionBounds } from '../stage/viewport';
@@ -20,12 +21,14 @@ import { placeInFlow } from './flow-place';
 /** What was copied. It may be gone from the page by the time it is pasted. */
 export interface Copied {
   readonly item: CopyItem;
+  /** How far down its document it stood. */
+  readonly order: number;
   /** As it was pasted last into another frame than its own: further ones go there, too, whatever is selected by then. */
   readonly last?: CopyItem;
   /** A layer as it would be in another frame; nothing for one that wasn't drawn. */
   readonly free?: FreeLayer;
   /** For one that stood in a flow. */
-  readonly inFlow?: { readonly measured: MeasuredLayer; readonly order: number };
+  readonly inFlow?: MeasuredLayer;
 }
 
 interface FreeLayer {
@@ -50,19 +53,18 @@ export function followCopies({ store }: CanvasParts): () => void {
 export function copiedItems(canvas: CanvasParts, ids: readonly string[]): Copied[] {
   const { doc } = canvas.store.getState();
   if (!doc) return [];
-  const order = documentOrder(doc);
+  const places = documentOrder(doc);
   // Records never change, so they are copies as they are.
-  return copyItems(doc, ids).map((item) => {
-    const location = item.kind === 'layer' ? findLayerInDoc(doc, item.layer.id) : null;
+  const copied = copyItems(doc, ids).map((item): Copied => {
+    const { id } = item.kind === 'frame' ? item.frame : item.layer;
+    const order = places.get(id) ?? 0;
+    const location = findLayerInDoc(doc, id);
     const measured = location && measureLayer(canvas, location);
-    if (!location || !measured) return { item };
-    const { id } = location.layer;
-    return {
-      item,
-      free: freeLayer(canvas, location, measured),
-      ...(!isPositioned(location) && { inFlow: { measured: keepStyles(measured), order: order.get(id) ?? 0 } }),
-    };
+    if (!location || !measured) return { item, order };
+    const free = freeLayer(canvas, location, measured);
+    return { item, order, free, ...(!isPositioned(location) && { inFlow: keepStyles(measured) }) };
   });
+  return copied.toSorted((a, b) => a.order - b.order);
 }
 
 function freeLayer(canvas: CanvasParts, { layer, frame }: LayerLocation, measured: MeasuredLayer) {
@@ -115,8 +117,9 @@ export function pastedInto(
   const together = all ? wayIntoSight(all, frame) : NO_WAY;
   const joining = copied.flatMap((one) => (one.inFlow && isElsewhere(one) ? (one.free ?? []) : []));
   const place = joining.length > 0 ? placeInFlow(canvas, frame, chosenId, joining) : undefined;
-  // Each is put right after the same neighbour, so the last one comes first.
-  const sorted = place ? copied.toSorted((a, b) => (b.inFlow?.order ?? -1) - (a.inFlow?.order ?? -1)) : copied;
+  // All that join a flow are put right after the same neighbour, so the last one comes first.
+  const turnOf = ({ order, inFlow }: Copied) => (place && inFlow ? -order : order);
+  const sorted = copied.toSorted((a, b) => turnOf(a) - turnOf(b));
   return sorted.map((one): Pasted => {
     const { item, free, inFlow, last } = one;
     if (item.kind === 'frame' || !isElsewhere(one)) return { sent: item, copied: { ...one, last: undefined } };
@@ -124,7 +127,7 @@ export function pastedInto(
       return { ...item, frameId: frame.id, parentId, layer };
     };
     if (place && inFlow) {
-      const layer = patched(item.layer, buildReparentPatch(inFlow.measured, place.container));
+      const layer = patched(item.layer, buildReparentPatch(inFlow, place.container));
       const sent = into({ ...layer, id: place.afterId }, place.parentId);
       return { sent, copied: { ...one, last: sent } };
     }

@@ -10,15 +10,19 @@ import {
   makeId,
 } from '@varnok/canvas-core/interface';
 import { desktop, failure } from '@varnok/shell/bridge';
-import type { CanvasSelection } from '@varnok/shell/lib/window-events';
 import { lineOf, measureLayer, seenInContainer, tidy } from '../stage/measured-box';
 import type { CanvasCommands, CanvasParts, CanvasState } from '../state/canvas-state';
 import { createDocumentSync, type DocumentSync } from '../state/document-sync';
+import type { UserWrite } from '../state/edit-queue';
 import { isLayerLocked, isParentLocked, nameOf } from '../state/tree-queries';
 import { copiedItems, pastedInto } from './clipboard';
 import { createFitView } from './fit-view';
 import { iconPath } from './icon-path';
 import { createTextCommands } from './text-commands';
+
+/** The document as the shell has it now, and what can be undone there. */
+type Answer = Parameters<DocumentSync['take']>[0];
+type Commit = (folder: string, canvasId: string, revision: number) => Promise<Answer>;
 
 /** Milliseconds a notice stays. */
 const NOTICE_TIME = 4500;
@@ -45,9 +49,9 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
   const select = (ids: readonly string[]) => store.setState({ selection: ids });
 
   /** For what only the shell can do, since it gives the new ids: after all edits on their way, and one at a time. */
-  const ask = async <Answer extends Parameters<DocumentSync['take']>[0]>(
-    request: (folder: string, canvasId: string, revision: number) => Promise<Answer> | undefined,
-  ): Promise<Answer | undefined> => {
+  const ask = async <Data extends Answer>(
+    request: (...inputs: Parameters<Commit>) => Promise<Data> | undefined,
+  ): Promise<Data | undefined> => {
     const queue = sync.queue();
     if (!queue) return undefined;
     try {
@@ -73,17 +77,25 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       return effect;
     };
 
-  const sendEdits = (patches: readonly LayerPatch[], removed?: () => void) => {
+  /** For what is seen at once, and saved after all edits on their way. */
+  const write = ({ commit, ...change }: Omit<UserWrite, 'commit'> & { readonly commit: Commit }) => {
     const { folder, canvasId } = props();
-    const sent = patches.map((patch) => ({ ...patch }));
     sync.queue()?.enqueue({
-      sets: placesSet(sent),
-      apply: (engine) => engine.editLayers(sent, { actor: 'user' }),
+      ...change,
       commit: async (revision) => {
-        const answer = await desktop.canvas.editLayers(folder, canvasId, sent, revision);
+        const answer = await commit(folder, canvasId, revision);
         sync.noteHistory(answer);
         return answer;
       },
+    });
+  };
+
+  const sendEdits = (patches: readonly LayerPatch[], removed?: () => void) => {
+    const sent = patches.map((patch) => ({ ...patch }));
+    write({
+      sets: placesSet(sent),
+      apply: (engine) => engine.editLayers(sent, { actor: 'user' }),
+      commit: (folder, canvasId, revision) => desktop.canvas.editLayers(folder, canvasId, sent, revision),
       removed,
     });
   };
@@ -93,27 +105,25 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     if (!doc || patches.length === 0) return;
     const mayChange = ({ layerId, locked }: LayerPatch) =>
       !isLayerLocked(doc, layerId) || (locked === false && !isParentLocked(doc, layerId));
-    if (patches.every(mayChange)) sendEdits(patches);
+    if (!patches.every(mayChange)) return;
+    // An agent may have deleted some of what lies in a dragged group. Where nothing is left, a notice says so.
+    const left = patches.filter(({ layerId }) => findItemInDoc(doc, layerId));
+    sendEdits(left.length > 0 ? left : patches);
   };
 
   /** New items have their id from here, so that one can go on with them before the shell has answered. */
   const create = (
     id: string,
     apply: (engine: CanvasSessionEngine) => void,
-    commit: (folder: string, canvasId: string, revision: number) => Promise<Parameters<DocumentSync['take']>[0]>,
+    commit: Commit,
     tools: Partial<CanvasState>,
   ) => {
-    const { folder, canvasId } = props();
-    sync.queue()?.enqueue({
+    write({
       apply: (engine) => {
         // The shell's own news of it comes before its answer.
         if (!findItemInDoc(engine.snapshot(), id)) apply(engine);
       },
-      commit: async (revision) => {
-        const answer = await commit(folder, canvasId, revision);
-        sync.noteHistory(answer);
-        return answer;
-      },
+      commit,
       refused: failure,
     });
     store.setState({ selection: [id], ...tools });
@@ -131,21 +141,11 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
 
   const deleteItems = (ids: readonly string[]) => {
     if (ids.length === 0 || isAnyLocked(ids)) return;
-    const { folder, canvasId } = props();
-    sync.queue()?.enqueue({
+    write({
       apply: (engine) => engine.deleteLayers(ids, { actor: 'user' }),
-      commit: async (revision) => {
-        const answer = await desktop.canvas.deleteLayers(folder, canvasId, ids, revision);
-        sync.noteHistory(answer);
-        return answer;
-      },
+      commit: (folder, canvasId, revision) => desktop.canvas.deleteLayers(folder, canvasId, ids, revision),
       refused: failure,
     });
-  };
-
-  const selectionRecord = (ids: readonly string[]): CanvasSelection | undefined => {
-    const { doc } = state();
-    return doc && { canvasId: doc.id, canvasName: doc.name, ids: [...ids], labels: ids.map((id) => nameOf(doc, id)) };
   };
 
   const step = async (direction: 'undo' | 'redo') => {
@@ -266,11 +266,12 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       else select(selection.includes(id) ? selection.filter((other) => other !== id) : [...selection, id]);
     },
     addSelectionToComposer: (id) => {
-      const { selection } = state();
-      const ids = selection.includes(id) ? selection : [id];
+      const { doc, selection } = state();
+      const ids = id === undefined || selection.includes(id) ? selection : [id];
       if (ids !== selection) select(ids);
-      const record = selectionRecord(ids);
-      if (record) props().onAddToComposer?.(record);
+      if (!doc) return;
+      const labels = ids.map((one) => nameOf(doc, one));
+      props().onAddToComposer?.({ canvasId: doc.id, canvasName: doc.name, ids: [...ids], labels });
     },
     runVariantAction: async (action, frameId) => {
       const { batch } = state();

@@ -1,11 +1,10 @@
 import { type Box, type CanvasFrame, findLayerInDoc, type LayerNode } from '@varnok/canvas-core/interface';
-import { isInFlow } from '../gestures/dragged-layers';
 import { flowAxis, flowInsertion } from '../gestures/flow-insertion';
 import { isFullBleedWrapper } from '../stage/click-targets';
 import { hasGround } from '../stage/measured-box';
 import { unionBounds } from '../stage/viewport';
 import type { CanvasParts } from '../state/canvas-state';
-import { ancestorLayerIds, isLayerLocked } from '../state/tree-queries';
+import { ancestorLayerIds, isInFlow, isLayerLocked } from '../state/tree-queries';
 
 /** Where copies are lined up with what is there. */
 interface FlowPlace {

@@ -4,7 +4,7 @@ import { desktop } from '@varnok/shell/bridge';
 import { openLayer } from '../gestures/gestures';
 import { parentSelectionTarget } from '../stage/click-targets';
 import type { Canvas, CanvasTool } from '../state/canvas-state';
-import { isLayerHidden, isLayerLocked, nameOf } from '../state/tree-queries';
+import { isLayerHidden, isLayerLocked } from '../state/tree-queries';
 import { nudge } from './nudge';
 import { followTyping } from './typing-on';
 
@@ -77,13 +77,13 @@ const SELECTION_CHORDS = /^[acdghlvxyz[\]]$/;
 /** Does what a key asks for, after what was asked of the shell before it. Answers whether its own effect is to be left out. */
 function press(canvas: Canvas, event: KeyboardEvent): boolean {
   const { store, live, answers } = canvas;
-  if (store.getState().pathTargetId !== undefined || document.querySelector('dialog[open], [aria-modal="true"]')) {
-    return false;
-  }
   const command = event.ctrlKey || event.metaKey;
   const [target] = event.composedPath();
   const element = target instanceof Element ? target : undefined;
   if (event.defaultPrevented || event.isComposing || isEditable(element, command)) return false;
+  if (store.getState().pathTargetId !== undefined || document.querySelector('dialog[open], [aria-modal="true"]')) {
+    return false;
+  }
 
   const { activeElement, body } = document;
   const isInside = Boolean(live.stage?.closest('.cv-root')?.contains(activeElement));
@@ -121,14 +121,8 @@ function pressCommand(canvas: Canvas, event: KeyboardEvent, isOurs: boolean): Ef
   const [first] = selection;
 
   if (doc && key === 'l' && !shift) {
-    const { onAddToComposer } = props();
-    onAddToComposer?.({
-      canvasId: doc.id,
-      canvasName: doc.name,
-      ids: [...selection],
-      labels: selection.map((id) => nameOf(doc, id)),
-    });
-    return onAddToComposer !== undefined;
+    canvas.addSelectionToComposer();
+    return props().onAddToComposer !== undefined;
   }
   if (doc && first !== undefined && shift && (key === 'l' || key === 'h')) {
     const isFree = key === 'l' ? isLayerLocked : isLayerHidden;

@@ -1,14 +1,8 @@
-import {
-  findItemInDoc,
-  getLayerNumericBounds,
-  isFrameLocation,
-  type LayerNode,
-  type LayerPatch,
-} from '@varnok/canvas-core/interface';
+import { findItemInDoc, getLayerNumericBounds, isFrameLocation, type LayerPatch } from '@varnok/canvas-core/interface';
 import { buildMovePatch, isSizedByContainer, NO_SIDES } from '../gestures/reparent';
 import { measureLayer } from '../stage/measured-box';
 import type { CanvasParts } from '../state/canvas-state';
-import { isLayerLocked, isPositioned, movableItems } from '../state/tree-queries';
+import { isInFlow, isLayerLocked, isPositioned, movableItems } from '../state/tree-queries';
 
 const WAYS: Readonly<Record<string, readonly [dx: number, dy: number]>> = {
   ArrowLeft: [-1, 0],
@@ -29,11 +23,10 @@ export function nudge(parts: CanvasParts, key: string, shift: boolean): LayerPat
   if (only && !isFrameLocation(only) && !isPositioned(only)) {
     const { layer, index, list } = only;
     // Past others in the flow: under the ground of its card it would vanish.
-    const isSeenInFlow = ({ style, visible }: LayerNode) => style?.position !== 'absolute' && visible !== false;
     const isBack = way[0] + way[1] < 0;
     const to = isBack
-      ? list.slice(0, index).findLastIndex(isSeenInFlow)
-      : list.findIndex((one, at) => at > index && isSeenInFlow(one));
+      ? list.slice(0, index).findLastIndex(isInFlow)
+      : list.findIndex((one, at) => at > index && isInFlow(one));
     return to < 0 || isLayerLocked(doc, layer.id) ? [] : [{ layerId: layer.id, reorder: { index: to } }];
   }
   return movableItems(doc, selection).flatMap((item): LayerPatch[] => {

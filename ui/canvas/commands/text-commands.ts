@@ -1,5 +1,6 @@
 import { findItemInDoc, findLayerInDoc, type LayerPatch } from '@varnok/canvas-core/interface';
 import { TEXT_FONT, textColorAt } from '../gestures/text-color';
+import { withoutLastEnds } from '../stage/editable-text';
 import { endTextEdit, wordsPatch } from '../stage/text-editing';
 import type { CanvasCommands, CanvasParts, DraftText } from '../state/canvas-state';
 import { keepWords, keptWords, releaseWords } from '../state/kept-words';
@@ -29,7 +30,7 @@ export function createTextCommands(
         kind: 'text',
         name: text.trim().replace(/\s+/g, ' ').slice(0, 32),
         tag: 'p',
-        content: text,
+        content: withoutLastEnds(text),
         style: {
           ...(isFramed ? { x, y, position: 'absolute' } : { x: pageX, y: pageY }),
           margin: '0',

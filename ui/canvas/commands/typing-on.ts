@@ -6,6 +6,9 @@ import type { Canvas } from '../state/canvas-state';
 const PACE = 1500;
 const THOUGHT = 10_000;
 
+/** They are for the canvas, too, where some often come several times; the last three fit the view. */
+const CANVAS_KEYS = ['Enter', ' ', '[', ']', '!', '"', '@'];
+
 /**
  * Enter ends a text, but many mean a new line by it and type on. One key may still be for a tool;
  * with the second one, with Backspace, or with Enter again, they are writing, and the text goes on.
@@ -18,19 +21,17 @@ export function followTyping(canvas: Canvas, signal: AbortSignal) {
   const press = (event: KeyboardEvent) => {
     const { key, timeStamp: at } = event;
     const { editingId, draftText, selection, tool, lockedTool } = store.getState();
-    if (event.isComposing || /^(?:Shift|AltGraph|Dead)$/.test(key)) return;
+    if (event.isComposing || /^(?:Shift|CapsLock|AltGraph|Dead)$/.test(key)) return;
     const last = typed;
     typed = undefined;
     if (editingId || draftText) {
-      const isWriting = draftText ? draftText.text !== '' : hasCaret(canvas);
-      if (key === 'Enter' && !event.shiftKey && isWriting) typed = { keys: '', at, tools: {} };
+      const hasWritten = draftText ? draftText.text !== '' : hasCaret(canvas);
+      if (key === 'Enter' && !event.shiftKey && hasWritten) typed = { keys: '', at, tools: {} };
       return;
     }
     const isAtOnce = key === 'Backspace' || key === 'Enter';
     const isWriting = isAtOnce || (key.length === 1 && !event.ctrlKey && !event.metaKey && !event.repeat);
-    // Brackets and Space are for the canvas then, and often come several times.
-    const mayBegin = key !== 'Enter' && /[\p{L}\p{N}-]/u.test(key);
-    const limit = last?.keys || !mayBegin ? PACE : THOUGHT;
+    const limit = last?.keys || CANVAS_KEYS.includes(key) ? PACE : THOUGHT;
     if (!last || !isWriting || at - last.at > limit || document.activeElement !== live.stage) return;
     const [id = ''] = selection;
     if (!isAtOnce && !last.keys) {

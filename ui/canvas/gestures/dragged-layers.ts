@@ -1,6 +1,6 @@
 import { type Box, type LayerLocation, type LayerNode, parentIdOf } from '@varnok/canvas-core/interface';
 import type { Point } from '../stage/viewport';
-import { isPositioned, outwards } from '../state/tree-queries';
+import { isInFlow, isPositioned, outwards } from '../state/tree-queries';
 
 /** All that a drag has to know of how a layer or artboard is drawn. */
 export interface Look {
@@ -38,8 +38,6 @@ type Place = Pick<Container, 'frameId' | 'parentId'>;
 export function liesIn(layer: LayerLocation, { frameId, parentId }: Place): boolean {
   return frameId === (layer.frame?.id ?? null) && parentId === parentIdOf(layer);
 }
-
-export const isInFlow = ({ visible, style }: LayerNode) => visible !== false && style?.position !== 'absolute';
 
 /** What stands beside dragged layers: they are dragged past it, but words go into a card. */
 export type Beside = 'neighbour' | 'card';

@@ -224,6 +224,12 @@ test('a text on the page can be read in both appearances, and on the card that i
   dragLayer(id, boxOnStage(drawnLayer('card')).x + 40, 0);
   await vi.waitFor(() => expect(drawnLayer('card').contains(drawnLayer(id))).toBe(true));
   expect(getComputedStyle(drawnLayer(id)).color).toBe('rgb(250, 250, 250)');
+  // Below the card there is the light ground of its artboard.
+  const { height } = boxOnStage(drawnLayer('card'));
+  dragLayer(id, 0, height);
+  await vi.waitFor(() => expect(getComputedStyle(drawnLayer(id)).color).toBe('rgb(17, 17, 19)'));
+  dragLayer(id, 0, -height);
+  await vi.waitFor(() => expect(getComputedStyle(drawnLayer(id)).color).toBe('rgb(250, 250, 250)'));
   dragLayer(id, -boxOnStage(drawnLayer('card')).x - 40, 0);
   await vi.waitFor(() => expect(drawnLayer('card').contains(drawnLayer(id))).toBe(false));
   expect(getComputedStyle(drawnLayer(id)).color).toBe('rgb(17, 17, 19)');

@@ -2,7 +2,8 @@ import { getPageItems, type LayerLocation, type LayerNode } from '@varnok/canvas
 import { hasGround } from '../stage/measured-box';
 import type { Point } from '../stage/viewport';
 import type { CanvasParts } from '../state/canvas-state';
-import { DraggedLayers, isInFlow, type Look } from './dragged-layers';
+import { isInFlow } from '../state/tree-queries';
+import { DraggedLayers, type Look } from './dragged-layers';
 import { type Candidate, type DropScene, dropPlace } from './drop-place';
 import { flowAxis, flowInsertion, type InsertionBar, overNeighbour, placesAround } from './flow-insertion';
 

@@ -10,9 +10,10 @@ import type { Canvas } from '../state/canvas-state';
 import { contextMenuItems } from '../state/context-menu';
 import { isLayerLocked, nameOf, outwards } from '../state/tree-queries';
 import { blockedFrames, startFrame, startMarquee, startPan, startShape, startText } from './drawing';
+import { startLineEnd } from './line-end';
 import { startMove } from './moving';
 import { type Gesture, type PointerInput, readPointer } from './pointer';
-import { startLineEnd, startResize } from './resizing';
+import { startResize } from './resizing';
 
 /** Pixels on screen that the pointer has to go before a press becomes a drag. */
 const THRESHOLD = 3;

@@ -28,7 +28,7 @@ import type { Gesture, PointerInput } from './pointer';
 import { buildMovePatch, buildReparentPatch } from './reparent';
 import { lockAxis } from './resize-box';
 import { type Snap, snapCandidates, snapToGuides } from './snap-guides';
-import { hasCardColor, PAGE_TEXT_COLOR, textColorAt } from './text-color';
+import { hasGroundsColor, textColorAt } from './text-color';
 
 interface MovedFrame {
   readonly id: string;
@@ -271,9 +271,8 @@ function dropPatches(
   });
 }
 
-/** A text from the page's own ground gets a colour for what lies where it is put, and for that ground when it is back. */
+/** A text that was written on the canvas gets a colour for what lies where it is put, unless somebody gave it one. */
 function readable(canvas: Canvas, layer: LayerNode, place: Point, patch: LayerPatch): LayerPatch {
-  const isBack = patch.reorder?.frameId === null && hasCardColor(layer);
-  if (layer.typography?.color !== PAGE_TEXT_COLOR && !isBack) return patch;
+  if (!hasGroundsColor(layer)) return patch;
   return { ...patch, setTypography: { ...patch.setTypography, color: textColorAt(canvas, place) } };
 }

@@ -1,14 +1,12 @@
 import {
   type Box,
-  findFrameInDoc,
+  type CanvasFrame,
   findItemInDoc,
-  findLayerInDoc,
   isFrameLocation,
   type LayerLocation,
   type LayerNode,
   type LayerPatch,
 } from '@varnok/canvas-core/interface';
-import { redrawLayer } from '../stage/layer';
 import {
   type MeasuredLayer,
   measureLayer,
@@ -22,7 +20,7 @@ import { type Point, unionBounds } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
 import { isLayerLocked, isPositioned, movableItems } from '../state/tree-queries';
 import type { Gesture, PointerInput } from './pointer';
-import { LEAST_FRAME, LEAST_LAYER, LEAST_UNION, lineGeometry, resolveResize, snapAngle45 } from './resize-box';
+import { LEAST_FRAME, LEAST_LAYER, LEAST_UNION, resolveResize } from './resize-box';
 import {
   changedSides,
   groupContents,
@@ -39,30 +37,49 @@ import { limitsOf } from './size-limits';
 import { snapCandidates, snapToGuides } from './snap-guides';
 import { startWholeResize } from './whole-resizing';
 
+/** How far a handle is dragged. */
+type WayOf = (pointer: PointerInput) => Point;
+
 /** Starts at a handle of the box around what is selected. */
 export function startResize(canvas: Canvas, start: PointerInput, handle: ResizeHandle): Gesture | undefined {
+  const gesture = resizeSelection(canvas, start, handle);
+  if (!gesture) return undefined;
+  return {
+    ...gesture,
+    move: (pointer) => {
+      gesture.move(pointer);
+      // Boxes follow at once; a layer's neighbours in its row may move too.
+      canvas.elements.forgetBoxes();
+      canvas.overlay.update();
+    },
+  };
+}
+
+function resizeSelection(canvas: Canvas, start: PointerInput, handle: ResizeHandle): Gesture | undefined {
   const { doc, selection } = canvas.store.getState();
   const [id] = selection;
   if (!doc || id === undefined) return undefined;
   if (selection.length > 1) {
-    return wholeByShift(canvas, handle, startUnionResize(canvas, start, handle), wayFrom(start));
+    const wayOf = wayFrom(start);
+    return wholeByShift(canvas, handle, wayOf, startUnionResize(canvas, handle, wayOf));
   }
   const item = isLayerLocked(doc, id) ? null : findItemInDoc(doc, id);
   if (!item) return undefined;
-  if (isFrameLocation(item)) return startFrameResize(canvas, start, handle, id);
-  const gesture = startLayerResize(canvas, start, handle, item);
+  if (isFrameLocation(item)) {
+    return startFrameResize(canvas, handle, wayToEdges(canvas, start, handle, id), item.frame);
+  }
+  const wayOf = wayToEdges(canvas, start, handle, id, item.frame?.id);
+  const gesture = startLayerResize(canvas, handle, wayOf, item);
   const isGroup = item.layer.kind === 'frame' && item.layer.children.length > 0;
-  return isGroup
-    ? wholeByShift(canvas, handle, gesture, handleWay(canvas, start, handle, id, item.frame?.id))
-    : gesture;
+  return isGroup ? wholeByShift(canvas, handle, wayOf, gesture) : gesture;
 }
 
 /** With Shift at a corner one wants the same, larger or smaller. The key may be pressed and let go on the way. */
 function wholeByShift(
   canvas: Canvas,
   handle: ResizeHandle,
+  wayOf: WayOf,
   free: Gesture | undefined,
-  wayOf: ReturnType<typeof wayFrom>,
 ): Gesture | undefined {
   if (!free) return undefined;
   const whole = handle.length === 2 ? startWholeResize(canvas, handle, wayOf) : undefined;
@@ -75,7 +92,6 @@ function wholeByShift(
       if (next !== current) current.end?.();
       current = next;
       next.move(pointer);
-      measureAgain(canvas);
     },
     end: () => current.end?.(),
     release: (pointer) => current.release(pointer),
@@ -83,15 +99,15 @@ function wholeByShift(
 }
 
 const wayFrom =
-  (start: PointerInput) =>
-  ({ world }: PointerInput): Point => ({ x: world.x - start.world.x, y: world.y - start.world.y });
+  (start: PointerInput): WayOf =>
+  ({ world }) => ({ x: world.x - start.world.x, y: world.y - start.world.y });
 
-/** Follows a dragged handle whose edges find those of other items. */
-function handleWay(canvas: Canvas, start: PointerInput, handle: ResizeHandle, id: string, frameId?: string) {
+/** The same for a handle whose edges find those of other items. */
+function wayToEdges(canvas: Canvas, start: PointerInput, handle: ResizeHandle, id: string, frameId?: string): WayOf {
   const { elements, overlay, live } = canvas;
   const box = elements.boxOf(id);
   const candidates = snapCandidates(canvas, [id], frameId);
-  return (pointer: PointerInput): Point => {
+  return (pointer) => {
     const way = wayFrom(start)(pointer);
     if (pointer.command || !box) {
       overlay.mark({});
@@ -112,24 +128,9 @@ function handleWay(canvas: Canvas, start: PointerInput, handle: ResizeHandle, id
   };
 }
 
-/** Boxes follow at once; a layer's neighbours in its row may move too. */
-function measureAgain({ elements, overlay }: Canvas) {
-  elements.forgetBoxes();
-  overlay.update();
-}
-
-function startFrameResize(
-  canvas: Canvas,
-  start: PointerInput,
-  handle: ResizeHandle,
-  frameId: string,
-): Gesture | undefined {
-  const { doc } = canvas.store.getState();
-  const frame = doc && findFrameInDoc(doc, frameId)?.frame;
-  if (!frame) return undefined;
-  const { x, y, width, height } = frame;
+function startFrameResize(canvas: Canvas, handle: ResizeHandle, wayOf: WayOf, frame: CanvasFrame): Gesture {
+  const { id, x, y, width, height } = frame;
   const box = { x, y, width, height };
-  const wayOf = handleWay(canvas, start, handle, frameId);
   let next: Box = box;
   let takesChildren = false;
   return {
@@ -139,15 +140,14 @@ function startFrameResize(
       takesChildren = pointer.command;
       next = resolveResize({ handle, box, dx: way.x, dy: way.y, least: LEAST_FRAME, shift, alt, positioned: true });
       const size = { width: next.width, height: next.height };
-      canvas.elements.preview(frameId, { dx: next.x - x, dy: next.y - y, ...size });
-      measureAgain(canvas);
+      canvas.elements.preview(id, { dx: next.x - x, dy: next.y - y, ...size });
     },
     release: () => {
       if (isSameBox(next, box)) return;
       const [dx, dy] = [x - next.x, y - next.y];
       const moved = dx !== 0 || dy !== 0;
       canvas.applyEdits([
-        { layerId: frameId, move: { x: next.x, y: next.y }, resize: { width: next.width, height: next.height } },
+        { layerId: id, move: { x: next.x, y: next.y }, resize: { width: next.width, height: next.height } },
         // What has a place of its own keeps it on the page.
         ...(moved && !takesChildren ? frame.children.flatMap((child) => movedBack(child, dx, dy)) : []),
       ]);
@@ -162,11 +162,11 @@ function movedBack({ id, style }: LayerNode, dx: number, dy: number): LayerPatch
 
 function startLayerResize(
   canvas: Canvas,
-  start: PointerInput,
   pressed: ResizeHandle,
+  wayOf: WayOf,
   location: LayerLocation,
 ): Gesture | undefined {
-  const { layer, frame } = location;
+  const { layer } = location;
   const measured = measureLayer(canvas, location);
   const seen = canvas.elements.boxOf(layer.id);
   if (!measured || !seen) return undefined;
@@ -178,7 +178,6 @@ function startLayerResize(
     height: Math.max(least, Math.round(measured.box.height)),
   };
   const isIcon = layer.kind === 'icon';
-  const wayOf = handleWay(canvas, start, pressed, layer.id, frame?.id);
   // Its own sides, which may stand otherwise than those of the box around it.
   const turn = measured.inside.multiply(measured.own);
   const handle = handleAlong(turn, pressed);
@@ -203,7 +202,6 @@ function startLayerResize(
         freed: limits(size),
       });
       previewScaled(canvas, contents, sizeAlone(box), sizeAlone(next));
-      measureAgain(canvas);
     },
     release: () => {
       if (isSameBox(next, box)) return;
@@ -281,7 +279,7 @@ function sizePatch(layer: LayerNode, from: Box, to: Box, positioned: boolean, he
 }
 
 /** Scales everything selected with the box around it. */
-function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHandle): Gesture | undefined {
+function startUnionResize(canvas: Canvas, handle: ResizeHandle, wayOf: WayOf): Gesture | undefined {
   const { store, elements } = canvas;
   const { doc, selection } = store.getState();
   if (!doc) return undefined;
@@ -292,10 +290,9 @@ function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHan
   return {
     move: (pointer) => {
       const { shift, alt } = pointer;
-      const { x: dx, y: dy } = wayFrom(start)(pointer);
+      const { x: dx, y: dy } = wayOf(pointer);
       next = resolveResize({ handle, box: union, dx, dy, least: LEAST_UNION, shift, alt, positioned: true });
       previewScaled(canvas, items, union, next);
-      measureAgain(canvas);
     },
     release: () => {
       const hasChanged =
@@ -303,48 +300,7 @@ function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHan
         Math.abs(next.height / union.height - 1) > 0.001 ||
         next.x !== union.x ||
         next.y !== union.y;
-      if (!hasChanged || next === union) return;
-      canvas.applyEdits(scaledPatches(items, union, next));
-    },
-  };
-}
-
-/** Drags one end of a line; the other stays. */
-export function startLineEnd(canvas: Canvas, start: PointerInput, end: 'p1' | 'p2'): Gesture | undefined {
-  const { store, elements, overlay } = canvas;
-  const { doc, selection } = store.getState();
-  const [id = ''] = selection;
-  const location = doc && !isLayerLocked(doc, id) ? findLayerInDoc(doc, id) : null;
-  const measured = location && measureLayer(canvas, location);
-  if (measured?.layer.kind !== 'shape') return undefined;
-  const { box, inside, margin } = measured;
-  const line = measured.layer.line ?? { x1: 0, y1: 0.5, x2: 1, y2: 0.5 };
-  const at = (x: number, y: number): Point => ({ x: box.x + x * box.width, y: box.y + y * box.height });
-  const ends = { p1: at(line.x1, line.y1), p2: at(line.x2, line.y2) };
-  const fixed = end === 'p1' ? ends.p2 : ends.p1;
-  const inContainer = (point: Point): Point => {
-    const { x, y } = inside.inverse().transformPoint(point);
-    return { x: x - margin.x, y: y - margin.y };
-  };
-  let next: ReturnType<typeof lineGeometry> | undefined;
-  return {
-    move: ({ world, shift }) => {
-      if (!next && Math.hypot(world.x - start.world.x, world.y - start.world.y) === 0) return;
-      const dragged = snapAngle45(fixed, inContainer(world), shift);
-      next = end === 'p1' ? lineGeometry(dragged, fixed) : lineGeometry(fixed, dragged);
-      const { x, y, width, height } = next;
-      elements.preview(id, { dx: x - box.x, dy: y - box.y, width, height });
-      const drawing = elements.layerElement(id)?.querySelector('line');
-      for (const [name, share] of Object.entries(next.line)) drawing?.setAttribute(name, String(share * 100));
-      elements.forgetBoxes();
-      overlay.mark({ line: next.line });
-    },
-    // Its drawing was changed too, not only its style.
-    end: () => redrawLayer(id, canvas.drawing),
-    release: () => {
-      if (!next) return;
-      const { x, y, width, height, line: setLine } = next;
-      canvas.applyEdits([{ layerId: id, move: { x, y }, resize: { width, height }, setLine }]);
+      if (hasChanged) canvas.applyEdits(scaledPatches(items, union, next));
     },
   };
 }

@@ -1,7 +1,7 @@
 import { box, shape, text } from '@varnok/canvas-core/testing/documents';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { drawnLayer, pointer, stage } from '../testing/pointer';
+import { boxOnStage, drawnLayer, pointer, stage } from '../testing/pointer';
 import { showCanvas } from '../testing/show-canvas';
 
 beforeEach(() => page.viewport(1000, 700));
@@ -62,6 +62,18 @@ test('what lies in a group scales with it while its corner is dragged, and is on
   await userEvent.keyboard('{Control>}z{/Control}');
   await vi.waitFor(() => expect(layer('logo')?.style).toMatchObject({ width: '160px' }));
   expect(layer('word')?.style).toMatchObject({ x: 10, width: '80px' });
+});
+
+test('a group keeps its new size when an agent takes something out of it meanwhile', async () => {
+  const { shell, layer } = await showCanvas([logo()], [], ['logo']);
+  const { x, y, width, height } = boxOnStage(drawnLayer('logo'));
+  pointer('down', x + width, y + height);
+  pointer('move', x + width / 2, y + height / 2);
+  shell.agent((engine, meta) => engine.deleteLayers(['sun'], meta));
+  pointer('up', x + width / 2, y + height / 2);
+  for (const id of ['logo', 'word'] as const) {
+    await vi.waitFor(() => expect(layer(id)?.style).toMatchObject(half[id]));
+  }
 });
 
 test('what lies in a group, though that is turned, scales with a typed size', async () => {

@@ -6,14 +6,16 @@ import { gradientColorAt, splitTopLevelCommas } from './gradient-color';
 const LIGHT_TEXT_COLOR = '#fafafa';
 const DARK_TEXT_COLOR = '#111113';
 /** The page's own ground is light or dark as the appearance is, and so is what is written on it. */
-export const PAGE_TEXT_COLOR = `light-dark(${DARK_TEXT_COLOR}, ${LIGHT_TEXT_COLOR})`;
+const PAGE_TEXT_COLOR = `light-dark(${DARK_TEXT_COLOR}, ${LIGHT_TEXT_COLOR})`;
 
 /** Of all texts that are written on the canvas. */
 export const TEXT_FONT = '"Manrope", -apple-system, BlinkMacSystemFont, "Segoe UI", sans-serif';
 
-/** Whether a text was written on the canvas, and still has the colour that it got on some card. */
-export const hasCardColor = ({ typography }: LayerNode) =>
-  typography?.fontFamily === TEXT_FONT && [LIGHT_TEXT_COLOR, DARK_TEXT_COLOR].includes(String(typography.color));
+/** Whether a text still has the colour that it got by what it was written on or dragged to. */
+export function hasGroundsColor({ typography }: LayerNode): boolean {
+  if (typography?.color === PAGE_TEXT_COLOR) return true;
+  return typography?.fontFamily === TEXT_FONT && [LIGHT_TEXT_COLOR, DARK_TEXT_COLOR].includes(String(typography.color));
+}
 
 /** The colour in which a new text can be read where it is put, whatever lies there. */
 export function pickTextColor(stage: HTMLElement | undefined, clientX: number, clientY: number): string {

@@ -1,10 +1,9 @@
 import { findFrameInDoc, findLayerInDoc, type LayerPatch } from '@varnok/canvas-core/interface';
-import { isInFlow } from '../gestures/dragged-layers';
 import { buildReparentPatch } from '../gestures/reparent';
 import { placeInSight } from '../stage/in-sight';
 import { measureLayer, middleOf, placeInside } from '../stage/measured-box';
 import type { CanvasParts } from '../state/canvas-state';
-import { isPositioned } from '../state/tree-queries';
+import { isInFlow, isPositioned } from '../state/tree-queries';
 import { childrenOf, type TreeEntry } from './tree-order';
 
 /** Where a dragged row would go. */

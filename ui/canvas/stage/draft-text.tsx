@@ -1,7 +1,7 @@
 import { type FormEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { useCanvas, useCanvasState } from '../state/canvas-state';
 import { keepWords } from '../state/kept-words';
-import { plainText } from './text-editing';
+import { plainText } from './editable-text';
 
 /** The box for a new text, where the text tool was pressed. */
 export function DraftText() {

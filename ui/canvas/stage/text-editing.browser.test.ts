@@ -48,6 +48,7 @@ test('Escape ends a text and keeps it, and undo takes it back', async () => {
 
 test.each([
   ['a line typed', 'Salad{Enter}Bread roll', 'Salad\nBread roll'],
+  ['a line in capitals', 'Salad{Enter}{CapsLock}BREAD', 'Salad\nBREAD'],
   ['a new paragraph', 'Salad{Enter}{Enter}Bread{Enter}{Enter}Roll', 'Salad\n\nBread\n\nRoll'],
   ['Backspace', 'Salad{Enter}{Backspace}s', 'Salads'],
   ['a single key for a tool', 'Salad{Enter}r', 'Salad'],
@@ -64,11 +65,11 @@ test.each([
 
 test('whoever thinks for a moment after Enter still goes on in their text, unless they bring it to the front', async () => {
   const { layer } = await edit();
-  for (const keys of ['Salad{Enter}', 'Bread{Enter}', '{Backspace}s{Enter}', ']]]{Escape}']) {
+  for (const keys of ['Salad{Enter}', 'Bread{Enter}', '+ roll{Enter}', '{Backspace}s{Enter}', ']]]{Escape}']) {
     await userEvent.keyboard(keys);
     await new Promise((resolve) => setTimeout(resolve, 1600));
   }
-  expect(layer('title')).toMatchObject({ content: 'Salad\nBreads' });
+  expect(layer('title')).toMatchObject({ content: 'Salad\nBread\n+ rolls' });
 });
 
 test('a click at the edge of what is selected is for the text below the handles, and opens it the second time', async () => {
@@ -216,6 +217,13 @@ test('what one writes in a text goes in, though an agent locks it meanwhile', as
 
 const torch = () => text('torch', { content: 'Torch' });
 
+async function drawAnew({ shell }: Awaited<ReturnType<typeof edit>>, layers: LayerNode[]) {
+  const sections = [{ id: 'all', layers }];
+  const input = { pageId: 'page_1', frameId: 'menu', sections, replaceAll: true };
+  shell.agent((engine, meta) => engine.writeSections(input, meta));
+  await expect.element(page.getByRole('region', { name: 'Menu' })).toBeVisible();
+}
+
 test.each([
   ['moved into a card', () => [box('card', [text('title', { content: 'Soup' })])], 'title', 'So, and saladup'],
   ['put behind another', () => [torch(), text('title', { content: 'Soup' })], 'title', 'So, and saladup'],
@@ -228,20 +236,24 @@ test.each([
     'So,up and salad',
   ],
 ])('one goes on writing in a text that an agent has %s', async (_what, children, id, content) => {
-  const { shell } = await edit();
+  const canvas = await edit();
   await userEvent.keyboard('{Home}{ArrowRight}{ArrowRight},');
-  shell.agent((engine, meta) => {
-    const section = (layers: LayerNode[]) => ({ id: 'all', layers });
-    engine.writeSections(
-      { pageId: 'page_1', frameId: 'menu', sections: [section(children())], replaceAll: true },
-      meta,
-    );
-  });
-  await expect.element(page.getByRole('region', { name: 'Menu' })).toBeVisible();
+  await drawAnew(canvas, children());
   await userEvent.keyboard(' and salad{Escape}');
-  const texts = () => JSON.stringify(shell.doc());
+  const texts = () => JSON.stringify(canvas.shell.doc());
   await vi.waitFor(() => expect(texts()).toContain(`"content":"${content}"`));
   if (id) expect(texts()).not.toContain('"content":"Soup"');
+});
+
+test.each([
+  ['drawn anew', () => [box('card', [text('new', { content: 'Soup' }), torch()])]],
+  ['taken away', () => [torch()]],
+])('a line that was just begun is still there when an agent has %s its text', async (_what, children) => {
+  const canvas = await edit();
+  await userEvent.keyboard('{End},{Shift>}{Enter}{/Shift}');
+  await drawAnew(canvas, children());
+  await userEvent.keyboard('salad{Escape}');
+  await vi.waitFor(() => expect(JSON.stringify(canvas.shell.doc())).toContain('"content":"Soup,\\nsalad"'));
 });
 
 test('words that come after their text was taken away are a text of their own', async () => {

@@ -7,6 +7,7 @@ import {
 } from '@varnok/canvas-core/interface';
 import type { CanvasParts, DraftText } from '../state/canvas-state';
 import { keepWords, releaseWords } from '../state/kept-words';
+import { plainText, type Selected, selectedIn, selectionOf, textIn, withoutLastEnds } from './editable-text';
 import { redrawLayer } from './layer';
 import { hasGround } from './measured-box';
 
@@ -25,9 +26,6 @@ interface TextEdit {
 }
 
 type TextPlace = Omit<DraftText, 'text' | 'color'>;
-
-/** From one character of a text to another. */
-type Selected = readonly [from: number, to: number];
 
 /** One for each view at most. */
 const edits = new WeakMap<CanvasParts['store'], TextEdit>();
@@ -48,7 +46,7 @@ export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void
   element.style.cssText = `${look}${element.style.cssText}`;
   element.contentEditable = 'plaintext-only';
   element.classList.add('cv-layer-editing');
-  if (last) element.textContent = plainText(last.element);
+  if (last) element.textContent = textIn(last.element);
   const stop = new AbortController();
   const { before, place } = last ?? { before: plainText(element), place: placeOf(parts, id, element) };
   const edit: TextEdit = { id, element, before, stop, place, doc: store.getState().doc };
@@ -79,7 +77,7 @@ export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void
   element.focus({ preventScroll: true });
   const words = element.firstChild;
   if (last && words) {
-    const end = plainText(element).length;
+    const end = textIn(element).length;
     const [from, to] = last.selected ?? [end, end];
     selectionOf(element)?.setBaseAndExtent(words, Math.min(from, end), words, Math.min(to, end));
   } else selectionOf(element)?.selectAllChildren(element);
@@ -166,7 +164,8 @@ export function endTextEdit({ store, drawing, props }: CanvasParts): TextChange 
   edits.delete(store);
   stop.abort();
   releaseWords(props().canvasId);
-  const text = plainText(element);
+  const written = textIn(element);
+  const text = withoutLastEnds(written);
   store.setState({ editingId: undefined });
   element.removeAttribute('contenteditable');
   // While it can be written in, the browser keeps every line end.
@@ -176,7 +175,7 @@ export function endTextEdit({ store, drawing, props }: CanvasParts): TextChange 
   const isGone = !text.trim() && !isSeenEmpty(element);
   // Brings back what the layer says by now, and its own element.
   redrawLayer(id, drawing);
-  return text === before ? undefined : { isGone, patch, newText: { ...place, text } };
+  return text === before ? undefined : { isGone, patch, newText: { ...place, text: written } };
 }
 
 /** Gives a text other words. Where it would not show their line ends, it does from now on. */
@@ -192,42 +191,6 @@ function isSeenEmpty(element: HTMLElement): boolean {
   const { width, height } = element.getBoundingClientRect();
   if (width * height === 0) return false;
   return hasGround(getComputedStyle(element));
-}
-
-/** What was typed. Unlike `innerText` it doesn't take capitals from the style. */
-export function plainText(element: Element): string {
-  return textIn(element).replace(/\n+$/, '');
-}
-
-function textIn(within: Node): string {
-  let text = '';
-  const visit = (node: Node) => {
-    if (node instanceof Text) text += node.data;
-    else if (node instanceof HTMLBRElement) text += '\n';
-    else for (const child of node.childNodes) visit(child);
-  };
-  visit(within);
-  return text.replaceAll('\r\n', '\n');
-}
-
-function selectedIn(element: Element): Selected | undefined {
-  const selection = selectionOf(element);
-  if (!selection?.rangeCount) return undefined;
-  const { startContainer, startOffset, endContainer, endOffset } = selection.getRangeAt(0);
-  if (!element.contains(startContainer) || !element.contains(endContainer)) return undefined;
-  const lengthTo = (node: Node, offset: number) => {
-    const range = document.createRange();
-    range.setStart(element, 0);
-    range.setEnd(node, offset);
-    return textIn(range.cloneContents()).length;
-  };
-  return [lengthTo(startContainer, startOffset), lengthTo(endContainer, endOffset)];
-}
-
-/** The selection of a shadow root is its own in browsers that offer one. */
-function selectionOf(element: Element): Selection | null {
-  const root = element.getRootNode() as { getSelection?: () => Selection | null };
-  return root.getSelection?.() ?? document.getSelection();
 }
 
 /** What a button looks like without any style of its own. Its size stays open: it grows with the words. */

@@ -202,7 +202,8 @@ export interface CanvasCommands {
   takeKeptWords: () => void;
   select: (ids: readonly string[]) => void;
   toggleSelection: (id: string, additive: boolean) => void;
-  addSelectionToComposer: (id: string) => void;
+  /** With an item that isn't selected, that one alone. */
+  addSelectionToComposer: (id?: string) => void;
   /** Stops or retries variants. */
   runVariantAction: (action: 'stop' | 'retry', frameId?: string) => Promise<void>;
   /** Shows a sentence for some seconds. */

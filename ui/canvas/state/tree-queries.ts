@@ -4,6 +4,7 @@ import {
   type FrameLocation,
   findItemInDoc,
   findLayerInDoc,
+  getPageItems,
   isFrameLocation,
   type LayerLocation,
   type LayerNode,
@@ -46,6 +47,9 @@ export function isPositioned({ frame, parent, layer }: LayerLocation): boolean {
   return (!frame && !parent) || layer.style?.position === 'absolute';
 }
 
+/** Seen, and lined up with others by what it lies in. */
+export const isInFlow = ({ visible, style }: LayerNode) => visible !== false && style?.position !== 'absolute';
+
 /** How far down the document each item stands. */
 export function documentOrder({ pages }: CanvasDocument): ReadonlyMap<string, number> {
   const places = new Map<string, number>();
@@ -55,7 +59,7 @@ export function documentOrder({ pages }: CanvasDocument): ReadonlyMap<string, nu
       walk(children);
     }
   };
-  for (const { frames, layers = [] } of pages) walk([...frames, ...layers]);
+  for (const page of pages) walk(getPageItems(page).map((item) => (item.kind === 'frame' ? item.frame : item.layer)));
   return places;
 }
 
