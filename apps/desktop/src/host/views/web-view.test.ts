@@ -9,7 +9,7 @@ import { runInNewContext } from 'node:vm';
 import type { Browser, CDPSession, Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { connect, freePort } from '../../../../../tests/support/application';
-import { appears, press } from '../../../../../tests/support/interface-page';
+import { appears, press, questionText } from '../../../../../tests/support/interface-page';
 import type { ContextMenu, WebView } from '../application-host';
 import { openTestWindow, type TestWindow } from '../test-window';
 
@@ -436,9 +436,12 @@ test('a site learns who comes from the address, else from its user', async () =>
   await expect.poll(text).toBe('Members only');
   await view.unasked(() => view.load(`${site}/private`));
   await expect.poll(text).toBe('Members only');
+  // Whoever goes elsewhere instead of answering is asked there.
+  void view.load(`${site.replace('localhost', '127.0.0.1')}/private`);
+  await appears(page, 'textbox', 'Name');
   view.focus();
   const opening = view.load(`${site}/private`);
-  await appears(page, 'textbox', 'Name');
+  await expect.poll(() => questionText(page)).toContain('localhost');
   await page.keyboard.type('Ada');
   await page.keyboard.press('Tab');
   // Whoever looks at another tab meanwhile finds it as it was.
@@ -618,7 +621,9 @@ test('the shell keeps nothing of a closed tab', async () => {
     .toBe(true);
 });
 
-test('when its browser dies a tab says so, and comes back where it was', async () => {
+test('when its browser dies a tab says so, and comes back where it was, without its dialog', async () => {
+  await click(AT.ask);
+  await appears(page, 'button', 'OK');
   const gone = new Promise<void>((resolve) => view.onProcessGone(resolve));
   const lock = await readlink(join(opened.folder, 'data/browser/SingletonLock'));
   process.kill(Number(lock.split('-').at(-1)), 'SIGKILL');

@@ -206,6 +206,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     page.closed.on(() => {
       stopWatching();
       pictures.stop();
+      widgets.drop();
       if (running?.page === page) running = undefined;
       use.release();
       if (!destroyed && !leaving) processGone.emit();
@@ -231,6 +232,8 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     typedLogin = undefined;
     if (typed?.site === site) return typed.login;
     if (unasked > 0) return undefined;
+    // One that is still open is about a page that the user has given up.
+    widgets.drop();
     // The user may stop it instead.
     const stop = page.change.on((change) => change === 'loaded' && widgets.drop());
     const answer = await widgets.ask({ type: 'login', site: siteOf(site), message: '', text: '' });
