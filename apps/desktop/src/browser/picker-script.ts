@@ -93,20 +93,27 @@ function placeOf(element: Element): PickedPlace {
 
 function selectorOf(element: Element): string {
   const steps: string[] = [];
-  for (let at: Element | null = element; at && steps.length < MOST_STEPS; at = at.parentElement) {
-    if (at.id) {
-      steps.unshift(`${at.localName}#${CSS.escape(at.id)}`);
-      break;
-    }
-    const classes = Array.from(at.classList).filter((name) => !GENERATED.test(name));
-    const named = classes.slice(0, MOST_CLASSES).map((name) => `.${CSS.escape(name)}`);
-    const step = at.localName + named.join('');
-    const { children = [] } = at.parentElement ?? {};
-    // Of cards that are alike the agent has to know which one is meant.
-    const isOneOfSeveral = Array.from(children).some((child) => child !== at && child.matches(step));
-    steps.unshift(isOneOfSeveral ? `${step}:nth-child(${Array.from(children).indexOf(at) + 1})` : step);
+  // An id says where it is.
+  for (let at: Element | null = element; at && steps.length < MOST_STEPS; at = idOf(at) ? null : at.parentElement) {
+    steps.unshift(stepOf(at));
   }
   return steps.join(' > ');
+}
+
+/** The member `id` of a form is its field of that name. */
+const idOf = (element: Element) => element.getAttribute('id');
+
+function stepOf(element: Element): string {
+  const { localName, parentElement } = element;
+  const id = idOf(element);
+  if (id) return `${localName}#${CSS.escape(id)}`;
+  const classes = Array.from(element.classList).filter((name) => !GENERATED.test(name));
+  const named = classes.slice(0, MOST_CLASSES).map((name) => `.${CSS.escape(name)}`);
+  const step = localName + named.join('');
+  const siblings = Array.from(parentElement?.children ?? []);
+  // Of cards that are alike the agent has to know which one is meant.
+  const isOneOfSeveral = siblings.some((sibling) => sibling !== element && sibling.matches(step));
+  return isOneOfSeveral ? `${step}:nth-child(${siblings.indexOf(element) + 1})` : step;
 }
 
 function follow({ target }: Event): void {
@@ -117,8 +124,7 @@ function follow({ target }: Event): void {
   Object.assign(box.style, { left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` });
   // An inner page would take the click for itself.
   box.style.pointerEvents = target instanceof HTMLIFrameElement ? 'auto' : 'none';
-  const name = selectorOf(target).split(' > ').at(-1) ?? '';
-  label.textContent = `${name} · ${Math.round(width)} × ${Math.round(height)}`;
+  label.textContent = `${stepOf(target)} · ${Math.round(width)} × ${Math.round(height)}`;
   Object.assign(label.style, { left: `${Math.max(4, left)}px`, top: `${Math.max(4, top - 24)}px` });
   box.hidden = false;
   label.hidden = false;
