@@ -9,8 +9,9 @@ import wholePageScript from './whole-page.ts?script';
 /** After this a page is too busy to be drawn in the size that was asked for. */
 const SIZE_MS = 300;
 
+/** So long the user may be kept from the page. */
 const PHOTOGRAPH_MS = 10_000;
-/** The world of the script for it. */
+/** The world of the script that has a page show all of itself. */
 const WHOLE_PAGE = 1208;
 
 interface Drawn {
