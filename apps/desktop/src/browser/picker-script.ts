@@ -51,6 +51,8 @@ const make = <Name extends 'div' | 'span' | 'style'>(name: Name) =>
 
 function start(): Promise<PickedPlace | null> {
   pick?.end();
+  // A document that was written anew has lost them.
+  listen();
   return new Promise((resolve) => {
     const [host, style, box, label] = [make('div'), make('style'), make('div'), make('span')];
     style.textContent = STYLE;
@@ -130,32 +132,23 @@ function follow({ target }: Event): void {
   label.hidden = false;
 }
 
-function keepFromPage(event: Event): void {
+/** The page gets none of these while its user points at an element; of the keys only Escape is meant. */
+const TAKEN = 'pointerdown pointerup mousedown mouseup click dblclick auxclick contextmenu keydown'.split(' ');
+function take(event: Event): void {
+  const isEscape = event instanceof KeyboardEvent && event.key === 'Escape';
+  if (!pick || (event.type === 'keydown' && !isEscape)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
+  if (event.type === 'click') pick.end(pick.current);
+  if (isEscape) pick.end();
 }
 
-const STOPPED = ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'dblclick', 'auxclick', 'contextmenu'] as const;
-for (const type of ['pointermove', 'mouseover'] as const) window.addEventListener(type, follow, true);
-for (const type of STOPPED) window.addEventListener(type, (event) => pick && keepFromPage(event), true);
-window.addEventListener(
-  'click',
-  (event) => {
-    if (!pick) return;
-    keepFromPage(event);
-    pick.end(pick.current);
-  },
-  true,
-);
-window.addEventListener(
-  'keydown',
-  (event) => {
-    if (!pick || event.key !== 'Escape') return;
-    keepFromPage(event);
-    pick.end();
-  },
-  true,
-);
+/** None is there twice. */
+function listen(): void {
+  for (const type of ['pointermove', 'mouseover']) window.addEventListener(type, follow, true);
+  for (const type of TAKEN) window.addEventListener(type, take, true);
+}
+listen();
 
 const picker = globalThis as unknown as ElementPicker;
 picker.varnokPick = start;
