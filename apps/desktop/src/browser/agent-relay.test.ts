@@ -164,6 +164,17 @@ test('pointing at an element ends with nothing when the page goes elsewhere', as
   }
 });
 
+test('an element that was pointed at is told from others like it, also in a page that was written anew', async () => {
+  const form = '<form id="cards"><input name="id"><p>One</p><p>Two</p></form>';
+  await value(`{ document.open(); document.write('${form}'); document.close(); }`);
+  const picked = browser.pick(tabID);
+  await expect.poll(() => value('document.documentElement.lastElementChild.popover')).toBe('manual');
+  await value(`['mouseover', 'click'].forEach((type) =>
+    document.querySelector('#cards').lastChild.dispatchEvent(new Event(type, { bubbles: true })))`);
+  expect(await picked).toMatchObject({ selector: 'form#cards > p:nth-child(3)', text: 'Two' });
+  await act('reload');
+});
+
 test('a command that was planned for another document changes nothing', async () => {
   const { generation } = await act('tabs.focus');
   const outcome = await command({ type: 'click', tabID, ref: refs.get('Log') }, { generation: generation - 1 });

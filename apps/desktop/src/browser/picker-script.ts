@@ -51,6 +51,8 @@ const make = <Name extends 'div' | 'span' | 'style'>(name: Name) =>
 
 function start(): Promise<PickedPlace | null> {
   pick?.end();
+  // A document that was written anew has lost them.
+  listen();
   return new Promise((resolve) => {
     const [host, style, box, label] = [make('div'), make('style'), make('div'), make('span')];
     style.textContent = STYLE;
@@ -93,20 +95,27 @@ function placeOf(element: Element): PickedPlace {
 
 function selectorOf(element: Element): string {
   const steps: string[] = [];
-  for (let at: Element | null = element; at && steps.length < MOST_STEPS; at = at.parentElement) {
-    if (at.id) {
-      steps.unshift(`${at.localName}#${CSS.escape(at.id)}`);
-      break;
-    }
-    const classes = Array.from(at.classList).filter((name) => !GENERATED.test(name));
-    const named = classes.slice(0, MOST_CLASSES).map((name) => `.${CSS.escape(name)}`);
-    const step = at.localName + named.join('');
-    const { children = [] } = at.parentElement ?? {};
-    // Of cards that are alike the agent has to know which one is meant.
-    const isOneOfSeveral = Array.from(children).some((child) => child !== at && child.matches(step));
-    steps.unshift(isOneOfSeveral ? `${step}:nth-child(${Array.from(children).indexOf(at) + 1})` : step);
+  // An id says where it is.
+  for (let at: Element | null = element; at && steps.length < MOST_STEPS; at = idOf(at) ? null : at.parentElement) {
+    steps.unshift(stepOf(at));
   }
   return steps.join(' > ');
+}
+
+/** The member `id` of a form is its field of that name. */
+const idOf = (element: Element) => element.getAttribute('id');
+
+function stepOf(element: Element): string {
+  const { localName, parentElement } = element;
+  const id = idOf(element);
+  if (id) return `${localName}#${CSS.escape(id)}`;
+  const classes = Array.from(element.classList).filter((name) => !GENERATED.test(name));
+  const named = classes.slice(0, MOST_CLASSES).map((name) => `.${CSS.escape(name)}`);
+  const step = localName + named.join('');
+  const siblings = Array.from(parentElement?.children ?? []);
+  // Of cards that are alike the agent has to know which one is meant.
+  const isOneOfSeveral = siblings.some((sibling) => sibling !== element && sibling.matches(step));
+  return isOneOfSeveral ? `${step}:nth-child(${siblings.indexOf(element) + 1})` : step;
 }
 
 function follow({ target }: Event): void {
@@ -117,39 +126,29 @@ function follow({ target }: Event): void {
   Object.assign(box.style, { left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` });
   // An inner page would take the click for itself.
   box.style.pointerEvents = target instanceof HTMLIFrameElement ? 'auto' : 'none';
-  const name = selectorOf(target).split(' > ').at(-1) ?? '';
-  label.textContent = `${name} · ${Math.round(width)} × ${Math.round(height)}`;
+  label.textContent = `${stepOf(target)} · ${Math.round(width)} × ${Math.round(height)}`;
   Object.assign(label.style, { left: `${Math.max(4, left)}px`, top: `${Math.max(4, top - 24)}px` });
   box.hidden = false;
   label.hidden = false;
 }
 
-function keepFromPage(event: Event): void {
+/** The page gets none of these while its user points at an element; of the keys only Escape is meant. */
+const TAKEN = 'pointerdown pointerup mousedown mouseup click dblclick auxclick contextmenu keydown'.split(' ');
+function take(event: Event): void {
+  const isEscape = event instanceof KeyboardEvent && event.key === 'Escape';
+  if (!pick || (event.type === 'keydown' && !isEscape)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
+  if (event.type === 'click') pick.end(pick.current);
+  if (isEscape) pick.end();
 }
 
-const STOPPED = ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'dblclick', 'auxclick', 'contextmenu'] as const;
-for (const type of ['pointermove', 'mouseover'] as const) window.addEventListener(type, follow, true);
-for (const type of STOPPED) window.addEventListener(type, (event) => pick && keepFromPage(event), true);
-window.addEventListener(
-  'click',
-  (event) => {
-    if (!pick) return;
-    keepFromPage(event);
-    pick.end(pick.current);
-  },
-  true,
-);
-window.addEventListener(
-  'keydown',
-  (event) => {
-    if (!pick || event.key !== 'Escape') return;
-    keepFromPage(event);
-    pick.end();
-  },
-  true,
-);
+/** None is there twice. */
+function listen(): void {
+  for (const type of ['pointermove', 'mouseover']) window.addEventListener(type, follow, true);
+  for (const type of TAKEN) window.addEventListener(type, take, true);
+}
+listen();
 
 const picker = globalThis as unknown as ElementPicker;
 picker.varnokPick = start;

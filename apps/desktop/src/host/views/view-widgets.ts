@@ -43,7 +43,8 @@ export function viewWidgets(page: Session, { view, hiddenWorld }: WidgetOptions)
     void draw({
       question: { type, site: siteOf(url), message, text: defaultPrompt ?? '' },
       answer({ accept, texts: [promptText] } = { accept: false, texts: [] }) {
-        page.send('Page.handleJavaScriptDialog', { accept, promptText }).catch(() => undefined);
+        // A page that has gone tells of no end.
+        page.send('Page.handleJavaScriptDialog', { accept, promptText }).catch(close);
       },
     });
   });
