@@ -41,6 +41,7 @@ beforeEach(() => {
     calls.push([method, params]);
     return answers[method];
   };
+  bridge.files.pathOf = async () => '';
   notify.mockReset();
   send.mockReset();
   send.mockResolvedValue(true);
@@ -376,6 +377,24 @@ test('pictures stay with their tokens, eight at the most, also after a reload', 
   await expect.poll(() => send.mock.calls[0]?.[0].images.length).toBe(8);
 });
 
+test('pictures stand where they were pasted, in that order, however long each takes', async () => {
+  const ready = new Map<string, (path: string) => void>();
+  bridge.files.pathOf = ({ name }) => new Promise((resolve) => ready.set(name, resolve));
+  await show();
+  await write('See ');
+  paste([picture('1')]);
+  paste([picture('2')]);
+  await userEvent.keyboard('and ');
+  paste([picture('3')]);
+  await userEvent.keyboard('now');
+  for (const name of ['2.png', '1.png', '3.png']) {
+    await expect.poll(() => ready.has(name)).toBe(true);
+    ready.get(name)?.('');
+  }
+  await expect.poll(() => openPicture.elements().length).toBe(3);
+  expect(draftOf(props.draftDirectory).read().text).toBe('See 1.png 2.png and 3.png now');
+});
+
 test('a message that is taken back comes with all it carried', async () => {
   const onRestore = vi.fn();
   await show();
@@ -456,7 +475,6 @@ test('a text that wraps gets a row of its own for as long as it is there', async
 });
 
 test('a paste too long to edit becomes a file', async () => {
-  bridge.files.pathOf = async () => '';
   bridge.files.save = async (name) => `/attachments/${name}`;
   await show();
   await userEvent.click(field);

@@ -47,23 +47,35 @@ export function createAttaching(state: DraftState) {
     },
   };
 
+  /** A large file may take longer than the one that was added after it, and still comes first. */
+  let last: Promise<unknown> = Promise.resolve();
+  /** What is still being read belongs behind what has just come into the text, behind `before`. */
+  const moveOn = (before: string | undefined, added: number) => {
+    const { text } = state.held.value;
+    for (const reading of state.readings) {
+      if (before === undefined || !reading.before?.startsWith(before)) continue;
+      reading.before = text.slice(0, before.length + added) + reading.before.slice(before.length);
+    }
+  };
+
   return {
     ...own,
     async add(files: readonly File[]) {
       // Judged before anything is read: a folder of photos must not fill the memory.
       const tooMany = new Set(files.filter(isPicture).slice(free()));
       const wanted = files.filter((file) => !tooMany.has(file));
-      const reading = { into: own };
-      const before = state.editor?.before();
+      const reading = { into: own, before: state.editor?.before() };
       state.readings.add(reading);
-      const made = await Promise.all(wanted.map((file) => readAttachment(file, state.notify)));
-      state.readings.delete(reading);
-      reading.into.attachRead(
-        made.filter((item) => item !== undefined),
-        tooMany.size,
-        before,
-      );
-      state.rest();
+      const made = Promise.all(wanted.map((file) => readAttachment(file, state.notify)));
+      last = Promise.allSettled([last]).then(async () => {
+        const items = (await made).filter((item) => item !== undefined);
+        state.readings.delete(reading);
+        const { length } = state.held.value.text;
+        reading.into.attachRead(items, tooMany.size, reading.before);
+        moveOn(reading.before, state.held.value.text.length - length);
+        state.rest();
+      });
+      await last;
     },
     /** Files still being read belong to another draft now. */
     continueIn(target: Receiver) {

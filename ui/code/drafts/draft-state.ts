@@ -108,8 +108,8 @@ export function createDraftState(key: string) {
     editor: null as ComposerEditorHandle | null,
     /** Attached, but their tokens are not in the text yet. */
     arriving: new Set<string>(),
-    /** Files that are being read, and who gets them. */
-    readings: new Set<{ into: Receiver }>(),
+    /** Files that are being read, who gets them, and behind which text. */
+    readings: new Set<{ into: Receiver; before: string | undefined }>(),
     /** What is stored of it has been read. */
     loaded: Promise.resolve() as Promise<unknown>,
     /** Its pictures are on disk. */
