@@ -1,7 +1,7 @@
 import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { createStore } from 'zustand/vanilla';
-import type { ComposerEditorHandle } from '../composer/editor/composer-editor';
+import type { ComposerEditorHandle } from '../composer/editor/editor-handle';
 import {
   type ComposerValue,
   type DraftDocument,

@@ -9,7 +9,8 @@ import {
   segmentsToValue,
   type TokenBlock,
 } from '../../message/composer-value';
-import { ComposerEditor, type ComposerEditorHandle } from './composer-editor';
+import { ComposerEditor } from './composer-editor';
+import type { ComposerEditorHandle } from './editor-handle';
 import type { ComposerTrigger } from './trigger';
 
 const skill: TokenBlock = { kind: 'skill', skill: { id: 'testing', name: 'testing' } };
