@@ -144,11 +144,10 @@ function usePopoverPlace(floats: RefObject<HTMLDivElement | null>, shown: Sectio
     const trigger = root?.querySelector<HTMLElement>(`[data-section="${shown}"]`);
     if (!isOpen || !root || !popover || !trigger) return;
     const place = () => {
-      const { left, top } = root.getBoundingClientRect();
+      const { left } = root.getBoundingClientRect();
       const offset = trigger.getBoundingClientRect().right - left - popover.offsetWidth;
       // The row may be narrower than the pop-up, but the composer below it never is.
       root.style.setProperty('--activity-left', `${Math.max(offset, Math.min(0, 8 - left))}px`);
-      root.style.setProperty('--activity-above', `${Math.max(0, top - 60)}px`);
     };
     place();
     const resized = new ResizeObserver(place);
