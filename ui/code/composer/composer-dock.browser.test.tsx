@@ -15,6 +15,11 @@ import type { Turn } from '../turns/turn';
 import { ComposerDock, type ComposerDockProps } from './composer-dock';
 import type { SendMessage } from './submit';
 
+const microphone = vi.hoisted(() => ({ isThere: false }));
+vi.mock('@varnok/shell/dictation/check-available', () => ({
+  checkDictationAvailable: async () => microphone.isThere,
+}));
+
 const field = page.getByRole('textbox', { name: 'Message Varnok Code' });
 const permissions = { mode: 'ask', custom: { edit: 'ask', shell: 'ask', external_directory: 'deny' } } as const;
 const auto: ModelChoice = { kind: 'auto', profile: 'balanced' };
@@ -42,6 +47,7 @@ beforeEach(() => {
     return answers[method];
   };
   bridge.files.pathOf = async () => '';
+  microphone.isThere = false;
   notify.mockReset();
   send.mockReset();
   send.mockResolvedValue(true);
@@ -575,6 +581,28 @@ test('who chooses something at the composer goes on choosing when a question com
   await read();
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => calls.map(([method]) => method)).toContain('session.setPermissions');
+  expect(replies()).toEqual([]);
+});
+
+test('who speaks a message goes on when a question comes, and sends it by Enter', async () => {
+  microphone.isThere = true;
+  vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ state: 'completed', text: 'Not yet' }));
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => {
+    const output = new AudioContext().createMediaStreamDestination();
+    const tone = new OscillatorNode(output.context);
+    tone.connect(output);
+    tone.start();
+    return output.stream;
+  });
+  await show();
+  await userEvent.click(page.getByRole('button', { name: 'Dictate message' }));
+  const stop = page.getByRole('button', { name: 'Stop recording' });
+  await expect.element(stop).toBeVisible();
+  await pause(2100);
+  await show({ live: asks('p1') });
+  await read();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => sent(0)?.text).toBe('Not yet');
   expect(replies()).toEqual([]);
 });
 

@@ -14,6 +14,8 @@ interface AskedComposer {
   /** A session is being opened or created. */
   opening: boolean;
   draft: Pick<ShownDraft, 'editor' | 'facts'>;
+  /** A message is being spoken. */
+  isDictating: boolean;
 }
 
 /**
@@ -21,7 +23,7 @@ interface AskedComposer {
  * the user is writing a message: that is decided when it comes, as later it would move under
  * somebody's hands. Then a message may still bring the composer back.
  */
-export function useQuestionPlace({ view, folder, opening, draft }: AskedComposer) {
+export function useQuestionPlace({ view, folder, opening, draft, isDictating }: AskedComposer) {
   const { editor, facts } = draft;
   const slot = useRef<HTMLDivElement>(null);
   const question = pendingQuestion(view, folder);
@@ -30,7 +32,7 @@ export function useQuestionPlace({ view, folder, opening, draft }: AskedComposer
 
   let isBeside = place?.isBeside === true;
   if (question?.id !== place?.id) {
-    isBeside = question !== undefined && (!facts.isBlank || isTyping() || isChoosing());
+    isBeside = question !== undefined && (!facts.isBlank || isDictating || isTyping() || isChoosing());
     setPlace(question && { id: question.id, isBeside });
   }
   // A message that was cancelled comes back to the composer.
