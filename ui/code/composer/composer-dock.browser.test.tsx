@@ -401,6 +401,22 @@ test('pictures stand where they were pasted, in that order, however long each ta
   expect(draftOf(props.draftDirectory).read().text).toBe('See 1.png 2.png and 3.png now');
 });
 
+test('a picture that takes a while leaves the keyboard to whoever writes elsewhere by then', async () => {
+  let ready: ((path: string) => void) | undefined;
+  bridge.files.pathOf = () => new Promise((resolve) => (ready = resolve));
+  const elsewhere = document.body.appendChild(document.createElement('input'));
+  await show();
+  await userEvent.click(field);
+  paste([picture('1')]);
+  await expect.poll(() => ready).toBeDefined();
+  await userEvent.click(elsewhere);
+  await userEvent.keyboard('half ');
+  ready?.('');
+  await expect.element(openPicture).toBeVisible();
+  await userEvent.keyboard('a word');
+  expect(elsewhere.value).toBe('half a word');
+});
+
 test('a message that is taken back comes with all it carried', async () => {
   const onRestore = vi.fn();
   await show();

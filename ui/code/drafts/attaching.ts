@@ -1,3 +1,4 @@
+import type { ComposerPlace } from '../composer/editor/editor-handle';
 import { documentKey, joinValues, segmentsToValue, type TokenBlock } from '../message/composer-value';
 import { isPicture, readAttachment } from './attached-files';
 import { type DraftState, MAX_IMAGES, type Receiver, release } from './draft-state';
@@ -8,10 +9,10 @@ export function createAttaching(state: DraftState) {
     const shown = new Set([...state.outline.getState().images.map(({ id }) => id), ...state.arriving]);
     return Math.max(0, MAX_IMAGES - shown.size);
   };
-  const insert = (tokens: readonly TokenBlock[], before?: string) => {
+  const insert = (tokens: readonly TokenBlock[], place?: ComposerPlace) => {
     if (tokens.length === 0) return;
     if (state.editor) {
-      state.editor.insertAttachments(tokens, before);
+      state.editor.insertAttachments(tokens, place);
       return;
     }
     const text = tokens.flatMap((block) => [
@@ -22,7 +23,7 @@ export function createAttaching(state: DraftState) {
   };
 
   const own: Receiver = {
-    attachRead(items, tooMany, before) {
+    attachRead(items, tooMany, place) {
       state.load();
       const images = items.filter((item) => 'data' in item);
       const accepted = images.slice(0, free());
@@ -40,7 +41,7 @@ export function createAttaching(state: DraftState) {
         known.add(documentKey(item));
         return [{ kind: 'attachment-file', file: item }];
       });
-      insert(tokens, before);
+      insert(tokens, place);
       const leftOut = tooMany + refused.length;
       if (leftOut > 0) state.notify(leftOutNotice(leftOut));
       state.rest();
@@ -52,9 +53,9 @@ export function createAttaching(state: DraftState) {
   /** What is still being read belongs behind what has just come into the text, behind `before`. */
   const moveOn = (before: string | undefined, added: number) => {
     const { text } = state.held.value;
-    for (const reading of state.readings) {
-      if (before === undefined || !reading.before?.startsWith(before)) continue;
-      reading.before = text.slice(0, before.length + added) + reading.before.slice(before.length);
+    for (const { place } of state.readings) {
+      if (before === undefined || !place?.before?.startsWith(before)) continue;
+      place.before = text.slice(0, before.length + added) + place.before.slice(before.length);
     }
   };
 
@@ -64,15 +65,15 @@ export function createAttaching(state: DraftState) {
       // Judged before anything is read: a folder of photos must not fill the memory.
       const tooMany = new Set(files.filter(isPicture).slice(free()));
       const wanted = files.filter((file) => !tooMany.has(file));
-      const reading = { into: own, before: state.editor?.before() };
+      const reading = { into: own, place: state.editor?.place() };
       state.readings.add(reading);
       const made = Promise.all(wanted.map((file) => readAttachment(file, state.notify)));
       last = Promise.allSettled([last]).then(async () => {
         const items = (await made).filter((item) => item !== undefined);
         state.readings.delete(reading);
         const { length } = state.held.value.text;
-        reading.into.attachRead(items, tooMany.size, reading.before);
-        moveOn(reading.before, state.held.value.text.length - length);
+        reading.into.attachRead(items, tooMany.size, reading.place);
+        moveOn(reading.place?.before, state.held.value.text.length - length);
         state.rest();
       });
       await last;

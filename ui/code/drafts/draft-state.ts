@@ -1,7 +1,7 @@
 import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { createStore } from 'zustand/vanilla';
-import type { ComposerEditorHandle } from '../composer/editor/editor-handle';
+import type { ComposerEditorHandle, ComposerPlace } from '../composer/editor/editor-handle';
 import {
   type ComposerValue,
   type DraftDocument,
@@ -42,8 +42,8 @@ export interface DraftContents extends Attachments {
 
 /** Gets files that have been read. */
 export interface Receiver {
-  /** Into the text behind `before`, else at the caret. */
-  attachRead: (items: readonly (DraftImage | DraftDocument)[], tooMany: number, before?: string) => void;
+  /** Into the text at this place, else at the caret. */
+  attachRead: (items: readonly (DraftImage | DraftDocument)[], tooMany: number, place?: ComposerPlace) => void;
 }
 
 /** All that is there for the next message, with the id that this message will have. */
@@ -108,8 +108,8 @@ export function createDraftState(key: string) {
     editor: null as ComposerEditorHandle | null,
     /** Attached, but their tokens are not in the text yet. */
     arriving: new Set<string>(),
-    /** Files that are being read, who gets them, and behind which text. */
-    readings: new Set<{ into: Receiver; before: string | undefined }>(),
+    /** Files that are being read, who gets them, and where they were put. */
+    readings: new Set<{ into: Receiver; place: ComposerPlace | undefined }>(),
     /** What is stored of it has been read. */
     loaded: Promise.resolve() as Promise<unknown>,
     /** Its pictures are on disk. */

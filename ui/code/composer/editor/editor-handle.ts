@@ -1,17 +1,22 @@
 import { dropCaret } from '@varnok/shell/composer/plain-text';
+import { focusedElement } from '@varnok/shell/lib/is-focus-free';
 import {
+  $addUpdateTag,
   $getRoot,
   $getSelection,
   $isRangeSelection,
   $setSelection,
   CLEAR_HISTORY_COMMAND,
   type LexicalEditor,
+  SKIP_DOM_SELECTION_TAG,
 } from 'lexical';
 import { type AttachmentBlock, isAttachmentBlock } from '../../message/composer-tokens';
 import { type ComposerValue, documentKey, startsWithGoal, type TokenBlock } from '../../message/composer-value';
+import { mayTakeKeyboard } from '../dock-place';
 import { isBlockNode, removeToken } from './block-node';
 import { insertBlockAt, insertSpacedText, replaceQuery, setEditorValue } from './insertion';
 import {
+  currentEditorValue,
   lastEditorSelection,
   readComposerValue,
   restoreSelection,
@@ -20,16 +25,23 @@ import {
 } from './selection';
 import { type ComposerTrigger, detectTrigger } from './trigger';
 
+export interface ComposerPlace {
+  /** The text up to the caret, which finds the place again after more was typed behind it. */
+  before: string | undefined;
+  /** Who had the keyboard. Whoever has turned elsewhere since goes on there. */
+  focused: Element | null;
+}
+
 /** What the owner may do to the text; each call is one step of the undo history. */
 export interface ComposerEditorHandle {
   focus(): void;
   setValue(value: ComposerValue): void;
   /** With a query, the block takes its place. */
   insertBlock(block: TokenBlock, query?: ComposerTrigger): void;
-  /** The text up to the caret, which finds the place again after more was typed behind it. */
-  before(): string | undefined;
-  /** At the caret, or behind the text `before` them, while the caret stays with what is being typed. */
-  insertAttachments(blocks: readonly TokenBlock[], before?: string): void;
+  /** For attachments that are not there yet. */
+  place(): ComposerPlace;
+  /** At the caret, or at an earlier place, while the caret stays with what is being typed. */
+  insertAttachments(blocks: readonly TokenBlock[], place?: ComposerPlace): void;
   /** By the id of an image or the key of a document. */
   removeAttachment(key: string): void;
   insertText(text: string): void;
@@ -40,14 +52,16 @@ export interface ComposerEditorHandle {
 
 export function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
   /** Pop-ups may have had the focus: the caret goes back to where it was. */
-  const atCaret = (change: () => void) => {
+  const atCaret = (change: () => void, takesKeyboard = true) => {
     editor.update(
       () => {
+        if (!takesKeyboard) $addUpdateTag(SKIP_DOM_SELECTION_TAG);
         restoreSelection(editor);
         change();
       },
       { discrete: true },
     );
+    if (!takesKeyboard) return;
     editor.focus();
     requestAnimationFrame(() => showCaret(editor.getRootElement()));
   };
@@ -82,26 +96,30 @@ export function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
         if (query) replaceQuery(query, () => insertBlockAt(block));
         else insertBlockAt(block);
       }),
-    before: () =>
+    place: () =>
       editor.getEditorState().read(
         () => {
-          const read = readComposerValue();
-          return $isRangeSelection($getSelection()) ? read.value.text.slice(0, selectionOffsets(read).end) : undefined;
+          const { text } = currentEditorValue();
+          const before = $isRangeSelection($getSelection()) ? text.slice(0, selectionOffsets().end) : undefined;
+          return { before, focused: focusedElement() };
         },
         { editor },
       ),
-    insertAttachments: (blocks, before) =>
-      atCaret(() => {
-        const read = readComposerValue();
-        const { text } = read.value;
-        const caret = selectionOffsets(read).end;
-        const place = before !== undefined && text.startsWith(before) ? before.length : caret;
-        const [first] = read.value.blocks;
-        const at = startsWithGoal(read.value) && first ? Math.max(place, first.end) : place;
-        selectTextRange(at);
-        for (const block of blocks) insertBlockAt(block);
-        if (caret > at) selectTextRange(caret + readComposerValue().value.text.length - text.length);
-      }),
+    insertAttachments: (blocks, place) =>
+      atCaret(
+        () => {
+          const read = readComposerValue();
+          const { text } = read.value;
+          const caret = selectionOffsets(read).end;
+          const from = place?.before !== undefined && text.startsWith(place.before) ? place.before.length : caret;
+          const [first] = read.value.blocks;
+          const at = startsWithGoal(read.value) && first ? Math.max(from, first.end) : from;
+          selectTextRange(at);
+          for (const block of blocks) insertBlockAt(block);
+          if (caret > at) selectTextRange(caret + currentEditorValue().text.length - text.length);
+        },
+        !place || place.focused === focusedElement() || mayTakeKeyboard(),
+      ),
     removeAttachment: (key) =>
       editor.update(
         () => {
