@@ -11,6 +11,7 @@ import { page, userEvent } from 'vitest/browser';
 import { draftOf } from '../drafts/drafts';
 import { valueToPayload } from '../message/payload';
 import { readSessionView } from '../records/session-view';
+import { heldAnswer } from '../testing/stub-host';
 import type { Turn } from '../turns/turn';
 import { ComposerDock, type ComposerDockProps } from './composer-dock';
 import type { SendMessage } from './submit';
@@ -401,18 +402,36 @@ test('pictures stand where they were pasted, in that order, however long each ta
   expect(draftOf(props.draftDirectory).read().text).toBe('See 1.png 2.png and 3.png now');
 });
 
-test('a picture that takes a while leaves the keyboard to whoever writes elsewhere by then', async () => {
-  let ready: ((path: string) => void) | undefined;
-  bridge.files.pathOf = () => new Promise((resolve) => (ready = resolve));
+test.each<[string, () => unknown, () => unknown]>([
+  ['a picture', () => paste([picture('1')]), () => expect.element(openPicture).toBeVisible()],
+  [
+    'other permissions',
+    async () => {
+      await userEvent.click(page.getByRole('button', { name: 'Ask', exact: true }));
+      await userEvent.keyboard('{Enter}');
+    },
+    () => expect.element(page.getByRole('dialog', { name: 'Permissions' })).not.toBeInTheDocument(),
+  ],
+  [
+    'an undo',
+    () => render({ rewinding: 'Undoing last task' }),
+    async () => {
+      render({ rewinding: undefined, restore: { n: 1, onRestore: vi.fn(), text: 'old' } });
+      await expect.element(field).toHaveTextContent('old');
+    },
+  ],
+])('%s: what takes a while leaves the keyboard to whoever writes elsewhere by then', async (_, begin, end) => {
+  const answer = heldAnswer();
+  bridge.files.pathOf = async () => String(await answer.answer());
+  answers['session.setPermissions'] = answer.answer();
   const elsewhere = document.body.appendChild(document.createElement('input'));
   await show();
   await userEvent.click(field);
-  paste([picture('1')]);
-  await expect.poll(() => ready).toBeDefined();
+  await begin();
   await userEvent.click(elsewhere);
   await userEvent.keyboard('half ');
-  ready?.('');
-  await expect.element(openPicture).toBeVisible();
+  answer.give('');
+  await end();
   await userEvent.keyboard('a word');
   expect(elsewhere.value).toBe('half a word');
 });

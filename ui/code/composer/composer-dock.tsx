@@ -24,7 +24,7 @@ import { ComposerBar } from './composer-bar';
 import { useComposerDictation } from './composer-dictation';
 import { ComposerLine } from './composer-line';
 import { useComputerState, useRecentApp } from './desktop-state';
-import { useRoomAbove } from './dock-place';
+import { useRoomAbove, watchKeyboard } from './dock-place';
 import type { ComposerTrigger } from './editor/trigger';
 import { useGoalDisplay } from './goal-display';
 import { GoalPill } from './goal-pill';
@@ -219,9 +219,10 @@ export function ComposerDock(props: ComposerDockProps) {
   };
 
   const changePermissions = async (profile: PermissionProfile) => {
+    const mayTakeKeyboard = watchKeyboard();
     if (!(await requests.changePermissions(profile)) || profile.mode === 'custom') return;
     setPopover((open) => (open === 'permissions' ? undefined : open));
-    editor()?.focus();
+    if (mayTakeKeyboard()) editor()?.focus();
   };
 
   const write = () => editor()?.focus();

@@ -1,5 +1,4 @@
 import { dropCaret } from '@varnok/shell/composer/plain-text';
-import { focusedElement } from '@varnok/shell/lib/is-focus-free';
 import {
   $addUpdateTag,
   $getRoot,
@@ -12,7 +11,7 @@ import {
 } from 'lexical';
 import { type AttachmentBlock, isAttachmentBlock } from '../../message/composer-tokens';
 import { type ComposerValue, documentKey, startsWithGoal, type TokenBlock } from '../../message/composer-value';
-import { mayTakeKeyboard } from '../dock-place';
+import { watchKeyboard } from '../dock-place';
 import { isBlockNode, removeToken } from './block-node';
 import { insertBlockAt, insertSpacedText, replaceQuery, setEditorValue } from './insertion';
 import {
@@ -28,8 +27,8 @@ import { type ComposerTrigger, detectTrigger } from './trigger';
 export interface ComposerPlace {
   /** The text up to the caret, which finds the place again after more was typed behind it. */
   before: string | undefined;
-  /** Who had the keyboard. Whoever has turned elsewhere since goes on there. */
-  focused: Element | null;
+  /** Whoever has turned elsewhere since goes on there. */
+  mayTakeKeyboard: () => boolean;
 }
 
 /** What the owner may do to the text; each call is one step of the undo history. */
@@ -101,25 +100,22 @@ export function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
         () => {
           const { text } = currentEditorValue();
           const before = $isRangeSelection($getSelection()) ? text.slice(0, selectionOffsets().end) : undefined;
-          return { before, focused: focusedElement() };
+          return { before, mayTakeKeyboard: watchKeyboard() };
         },
         { editor },
       ),
     insertAttachments: (blocks, place) =>
-      atCaret(
-        () => {
-          const read = readComposerValue();
-          const { text } = read.value;
-          const caret = selectionOffsets(read).end;
-          const from = place?.before !== undefined && text.startsWith(place.before) ? place.before.length : caret;
-          const [first] = read.value.blocks;
-          const at = startsWithGoal(read.value) && first ? Math.max(from, first.end) : from;
-          selectTextRange(at);
-          for (const block of blocks) insertBlockAt(block);
-          if (caret > at) selectTextRange(caret + currentEditorValue().text.length - text.length);
-        },
-        !place || place.focused === focusedElement() || mayTakeKeyboard(),
-      ),
+      atCaret(() => {
+        const read = readComposerValue();
+        const { text } = read.value;
+        const caret = selectionOffsets(read).end;
+        const from = place?.before !== undefined && text.startsWith(place.before) ? place.before.length : caret;
+        const [first] = read.value.blocks;
+        const at = startsWithGoal(read.value) && first ? Math.max(from, first.end) : from;
+        selectTextRange(at);
+        for (const block of blocks) insertBlockAt(block);
+        if (caret > at) selectTextRange(caret + currentEditorValue().text.length - text.length);
+      }, place?.mayTakeKeyboard()),
     removeAttachment: (key) =>
       editor.update(
         () => {
