@@ -436,6 +436,16 @@ test.each<[string, () => unknown, () => unknown]>([
   expect(elsewhere.value).toBe('half a word');
 });
 
+test('a new canvas is named where it was asked for, however fast one writes on', async () => {
+  const answer = heldAnswer();
+  await show({ onOpenCanvas: async () => (await answer.answer()) as { canvasId: string; canvasName: string } });
+  await write('Draw on @canvas{Enter}a lo');
+  answer.give({ canvasId: 'cvs_1', canvasName: 'Untitled' });
+  await expect.poll(() => draftOf(props.draftDirectory).read().blocks).toHaveLength(1);
+  await userEvent.keyboard('gin');
+  expect(field.element().textContent).toBe('Draw on Untitled a login');
+});
+
 test('a message that is taken back comes with all it carried', async () => {
   const onRestore = vi.fn();
   await show();

@@ -172,8 +172,8 @@ export function ComposerDock(props: ComposerDockProps) {
         editor()?.insertBlock({ kind: 'goal' }, query);
       } else {
         editor()?.clearQuery(query);
-        if (option.kind === 'command') void option.command.run();
-        else void openCanvas('new');
+        // The draft has to be without the query first, which the editor takes out behind this key.
+        queueMicrotask(() => void (option.kind === 'command' ? option.command.run() : openCanvas('new')));
       }
     },
     [editor, openCanvas],

@@ -27,8 +27,8 @@ import { type ComposerTrigger, detectTrigger } from './trigger';
 export interface ComposerPlace {
   /** The text up to the caret, which finds the place again after more was typed behind it. */
   before: string | undefined;
-  /** Whoever has turned elsewhere since goes on there. */
-  mayTakeKeyboard: () => boolean;
+  /** Whoever has turned elsewhere since goes on there. Absent, the composer takes the keyboard. */
+  mayTakeKeyboard?: () => boolean;
 }
 
 /** What the owner may do to the text; each call is one step of the undo history. */
@@ -115,7 +115,7 @@ export function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
         selectTextRange(at);
         for (const block of blocks) insertBlockAt(block);
         if (caret > at) selectTextRange(caret + currentEditorValue().text.length - text.length);
-      }, place?.mayTakeKeyboard()),
+      }, place?.mayTakeKeyboard?.()),
     removeAttachment: (key) =>
       editor.update(
         () => {
