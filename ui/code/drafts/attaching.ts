@@ -1,7 +1,7 @@
 import type { ComposerPlace } from '../composer/editor/editor-handle';
 import { documentKey, joinValues, segmentsToValue, type TokenBlock } from '../message/composer-value';
 import { isPicture, readAttachment } from './attached-files';
-import { type DraftState, MAX_IMAGES, type Receiver, release } from './draft-state';
+import { type DraftState, MAX_IMAGES, type Reading, type Receiver, release } from './draft-state';
 
 /** Puts files into a draft, each as a token of its text. */
 export function createAttaching(state: DraftState) {
@@ -48,14 +48,14 @@ export function createAttaching(state: DraftState) {
     },
   };
 
-  /** A large file may take longer than the one that was added after it, and still comes first. */
-  let last: Promise<unknown> = Promise.resolve();
-  /** What is still being read belongs behind what has just come into the text, behind `before`. */
-  const moveOn = (before: string | undefined, added: number) => {
+  /** Files that were added after these stay behind them in the text, which has grown by them. */
+  const moveLater = (these: Reading, growth: number) => {
     const { text } = state.held.value;
-    for (const { place } of state.readings) {
+    const before = these.place?.before;
+    const all = [...state.readings];
+    for (const { place } of all.slice(all.indexOf(these) + 1)) {
       if (before === undefined || !place?.before?.startsWith(before)) continue;
-      place.before = text.slice(0, before.length + added) + place.before.slice(before.length);
+      place.before = text.slice(0, before.length + growth) + place.before.slice(before.length);
     }
   };
 
@@ -65,18 +65,18 @@ export function createAttaching(state: DraftState) {
       // Judged before anything is read: a folder of photos must not fill the memory.
       const tooMany = new Set(files.filter(isPicture).slice(free()));
       const wanted = files.filter((file) => !tooMany.has(file));
-      const reading = { into: own, place: state.editor?.place() };
+      const reading: Reading = { into: own, place: state.editor?.place() };
       state.readings.add(reading);
-      const made = Promise.all(wanted.map((file) => readAttachment(file, state.notify)));
-      last = Promise.allSettled([last]).then(async () => {
-        const items = (await made).filter((item) => item !== undefined);
-        state.readings.delete(reading);
-        const { length } = state.held.value.text;
-        reading.into.attachRead(items, tooMany.size, reading.place);
-        moveOn(reading.place?.before, state.held.value.text.length - length);
-        state.rest();
-      });
-      await last;
+      const made = await Promise.all(wanted.map((file) => readAttachment(file, state.notify)));
+      const { length } = state.held.value.text;
+      reading.into.attachRead(
+        made.filter((item) => item !== undefined),
+        tooMany.size,
+        reading.place,
+      );
+      moveLater(reading, state.held.value.text.length - length);
+      state.readings.delete(reading);
+      state.rest();
     },
     /** Files still being read belong to another draft now. */
     continueIn(target: Receiver) {

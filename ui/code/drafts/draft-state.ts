@@ -46,6 +46,12 @@ export interface Receiver {
   attachRead: (items: readonly (DraftImage | DraftDocument)[], tooMany: number, place?: ComposerPlace) => void;
 }
 
+/** Files that are being read, who gets them, and where they were put. */
+export interface Reading {
+  into: Receiver;
+  place: ComposerPlace | undefined;
+}
+
 /** All that is there for the next message, with the id that this message will have. */
 interface Written extends DraftContents {
   id: string;
@@ -108,8 +114,8 @@ export function createDraftState(key: string) {
     editor: null as ComposerEditorHandle | null,
     /** Attached, but their tokens are not in the text yet. */
     arriving: new Set<string>(),
-    /** Files that are being read, who gets them, and where they were put. */
-    readings: new Set<{ into: Receiver; place: ComposerPlace | undefined }>(),
+    /** In the order in which they were added. */
+    readings: new Set<Reading>(),
     /** What is stored of it has been read. */
     loaded: Promise.resolve() as Promise<unknown>,
     /** Its pictures are on disk. */
