@@ -92,6 +92,7 @@ beforeEach(() => {
   root = createRoot(place);
 });
 afterEach(() => {
+  vi.restoreAllMocks();
   root.unmount();
   document.body.replaceChildren();
 });

@@ -19,9 +19,9 @@ interface AskedComposer {
 }
 
 /**
- * The question that the agent waits with. It stands in the composer's place, or beside it when
- * the user is writing a message: that is decided when it comes, as later it would move under
- * somebody's hands. Then a message may still bring the composer back.
+ * What the agent asks stands in the composer's place, or beside it when the user is writing a
+ * message. That is decided when it comes: later it would move under somebody's hands. Only words
+ * that are typed on it bring the composer, and a message that comes back.
  */
 export function useQuestionPlace({ view, folder, opening, draft, isDictating }: AskedComposer) {
   const { editor, facts } = draft;
@@ -35,7 +35,6 @@ export function useQuestionPlace({ view, folder, opening, draft, isDictating }: 
     isBeside = question !== undefined && (!facts.isBlank || isDictating || isTyping() || isChoosing());
     setPlace(question && { id: question.id, isBeside });
   }
-  // A message that was cancelled comes back to the composer.
   if (question && !isBeside && view?.returned?.length) bringComposer();
   useTypingWatch((card) => {
     if (isCovered() && !slot.current?.contains(card)) return;
