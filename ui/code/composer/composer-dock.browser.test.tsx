@@ -11,9 +11,15 @@ import { page, userEvent } from 'vitest/browser';
 import { draftOf } from '../drafts/drafts';
 import { valueToPayload } from '../message/payload';
 import { readSessionView } from '../records/session-view';
+import { heldAnswer } from '../testing/stub-host';
 import type { Turn } from '../turns/turn';
 import { ComposerDock, type ComposerDockProps } from './composer-dock';
 import type { SendMessage } from './submit';
+
+const microphone = vi.hoisted(() => ({ isThere: false }));
+vi.mock('@varnok/shell/dictation/check-available', () => ({
+  checkDictationAvailable: async () => microphone.isThere,
+}));
 
 const field = page.getByRole('textbox', { name: 'Message Varnok Code' });
 const permissions = { mode: 'ask', custom: { edit: 'ask', shell: 'ask', external_directory: 'deny' } } as const;
@@ -41,6 +47,8 @@ beforeEach(() => {
     calls.push([method, params]);
     return answers[method];
   };
+  bridge.files.pathOf = async () => '';
+  microphone.isThere = false;
   notify.mockReset();
   send.mockReset();
   send.mockResolvedValue(true);
@@ -84,6 +92,7 @@ beforeEach(() => {
   root = createRoot(place);
 });
 afterEach(() => {
+  vi.restoreAllMocks();
   root.unmount();
   document.body.replaceChildren();
 });
@@ -376,6 +385,68 @@ test('pictures stay with their tokens, eight at the most, also after a reload', 
   await expect.poll(() => send.mock.calls[0]?.[0].images.length).toBe(8);
 });
 
+test('pictures stand where they were pasted, in that order, however long each takes', async () => {
+  const ready = new Map<string, (path: string) => void>();
+  bridge.files.pathOf = ({ name }) => new Promise((resolve) => ready.set(name, resolve));
+  await show();
+  await write('See ');
+  paste([picture('1')]);
+  paste([picture('2')]);
+  await userEvent.keyboard('and ');
+  paste([picture('3')]);
+  await userEvent.keyboard('now');
+  for (const name of ['2.png', '1.png', '3.png']) {
+    await expect.poll(() => ready.has(name)).toBe(true);
+    ready.get(name)?.('');
+  }
+  await expect.poll(() => openPicture.elements().length).toBe(3);
+  expect(draftOf(props.draftDirectory).read().text).toBe('See 1.png 2.png and 3.png now');
+});
+
+test.each<[string, () => unknown, () => unknown]>([
+  ['a picture', () => paste([picture('1')]), () => expect.element(openPicture).toBeVisible()],
+  [
+    'other permissions',
+    async () => {
+      await userEvent.click(page.getByRole('button', { name: 'Ask', exact: true }));
+      await userEvent.keyboard('{Enter}');
+    },
+    () => expect.element(page.getByRole('dialog', { name: 'Permissions' })).not.toBeInTheDocument(),
+  ],
+  [
+    'an undo',
+    () => render({ rewinding: 'Undoing last task' }),
+    async () => {
+      render({ rewinding: undefined, restore: { n: 1, onRestore: vi.fn(), text: 'old' } });
+      await expect.element(field).toHaveTextContent('old');
+    },
+  ],
+])('%s: what takes a while leaves the keyboard to whoever writes elsewhere by then', async (_, begin, end) => {
+  const answer = heldAnswer();
+  bridge.files.pathOf = async () => String(await answer.answer());
+  answers['session.setPermissions'] = answer.answer();
+  const elsewhere = document.body.appendChild(document.createElement('input'));
+  await show();
+  await userEvent.click(field);
+  await begin();
+  await userEvent.click(elsewhere);
+  await userEvent.keyboard('half ');
+  answer.give('');
+  await end();
+  await userEvent.keyboard('a word');
+  expect(elsewhere.value).toBe('half a word');
+});
+
+test('a new canvas is named where it was asked for, however fast one writes on', async () => {
+  const answer = heldAnswer();
+  await show({ onOpenCanvas: async () => (await answer.answer()) as { canvasId: string; canvasName: string } });
+  await write('Draw on @canvas{Enter}a lo');
+  answer.give({ canvasId: 'cvs_1', canvasName: 'Untitled' });
+  await expect.poll(() => draftOf(props.draftDirectory).read().blocks).toHaveLength(1);
+  await userEvent.keyboard('gin');
+  expect(field.element().textContent).toBe('Draw on Untitled a login');
+});
+
 test('a message that is taken back comes with all it carried', async () => {
   const onRestore = vi.fn();
   await show();
@@ -456,7 +527,6 @@ test('a text that wraps gets a row of its own for as long as it is there', async
 });
 
 test('a paste too long to edit becomes a file', async () => {
-  bridge.files.pathOf = async () => '';
   bridge.files.save = async (name) => `/attachments/${name}`;
   await show();
   await userEvent.click(field);
@@ -557,6 +627,28 @@ test('who chooses something at the composer goes on choosing when a question com
   await read();
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => calls.map(([method]) => method)).toContain('session.setPermissions');
+  expect(replies()).toEqual([]);
+});
+
+test('who speaks a message goes on when a question comes, and sends it by Enter', async () => {
+  microphone.isThere = true;
+  vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ state: 'completed', text: 'Not yet' }));
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => {
+    const output = new AudioContext().createMediaStreamDestination();
+    const tone = new OscillatorNode(output.context);
+    tone.connect(output);
+    tone.start();
+    return output.stream;
+  });
+  await show();
+  await userEvent.click(page.getByRole('button', { name: 'Dictate message' }));
+  const stop = page.getByRole('button', { name: 'Stop recording' });
+  await expect.element(stop).toBeVisible();
+  await pause(2100);
+  await show({ live: asks('p1') });
+  await read();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => sent(0)?.text).toBe('Not yet');
   expect(replies()).toEqual([]);
 });
 

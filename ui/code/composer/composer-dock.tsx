@@ -7,17 +7,15 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { useNewest } from '@varnok/shell/lib/newest';
 import { isWindows } from '@varnok/shell/lib/platform';
 import { useLeaving } from '@varnok/shell/lib/use-leaving';
-import { type KeyboardEvent, useCallback, useEffect, useRef, useState } from 'react';
-import { createPortal, flushSync } from 'react-dom';
+import { useCallback, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
 import { draftFacts, maySend, type SendSituation } from '../drafts/send-rule';
-import { type ShownDraft, useDraft } from '../drafts/use-draft';
+import { useDraft } from '../drafts/use-draft';
 import type { ComposerValue } from '../message/composer-value';
 import { messageBlocks, segmentMentions } from '../message/sent-blocks';
 import { viewInbox } from '../records/messages';
 import type { Turn } from '../turns/turn';
 import { closeLastOpened, useClosingByEscape } from '../workspace/closing-keys';
-import { isCovered } from '../workspace/covering';
-import { isKeyboardFree } from '../workspace/keyboard-owner';
 import { AddToMessagePopover } from './attachments/add-popover';
 import { DraftAttachments } from './attachments/draft-attachments';
 import { BusyFolderCard } from './busy-folder-card';
@@ -26,7 +24,7 @@ import { ComposerBar } from './composer-bar';
 import { useComposerDictation } from './composer-dictation';
 import { ComposerLine } from './composer-line';
 import { useComputerState, useRecentApp } from './desktop-state';
-import { focusQuestion, useRoomAbove } from './dock-place';
+import { useRoomAbove, watchKeyboard } from './dock-place';
 import type { ComposerTrigger } from './editor/trigger';
 import { useGoalDisplay } from './goal-display';
 import { GoalPill } from './goal-pill';
@@ -34,10 +32,10 @@ import { MentionPopup, optionId } from './mention-popup';
 import type { MentionOption, NamedCanvas } from './mention-rows';
 import { MessageParts } from './message-parts';
 import { type OpenCanvas, useCanvasOpening } from './open-canvas';
-import { PendingQuestion, pendingQuestion, useIsBeside } from './pending-question';
+import { PendingQuestion } from './pending-question';
 import { PermissionsMenu } from './permissions-menu';
+import { useQuestionPlace } from './question-place';
 import { useSessionRequests } from './session-requests';
-import { isTyping, useTypingWatch } from './stray-keys';
 import { type BusyFolder, type BusyFolderQuestion, createSubmit, type SendMessage } from './submit';
 import { useDraftEvents } from './use-draft-events';
 import { useKeysBack } from './use-keys-back';
@@ -120,7 +118,6 @@ export function ComposerDock(props: ComposerDockProps) {
   const addButton = useRef<HTMLButtonElement>(null);
   const permissionsButton = useRef<HTMLButtonElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
-  const questionSlot = useRef<HTMLDivElement>(null);
 
   const draft = useDraft(props.draftDirectory, notify);
   const { editor, facts, blocks, images, documents, shots, comments } = draft;
@@ -175,8 +172,8 @@ export function ComposerDock(props: ComposerDockProps) {
         editor()?.insertBlock({ kind: 'goal' }, query);
       } else {
         editor()?.clearQuery(query);
-        if (option.kind === 'command') void option.command.run();
-        else void openCanvas('new');
+        // The draft has to be without the query first, which the editor takes out behind this key.
+        queueMicrotask(() => void (option.kind === 'command' ? option.command.run() : openCanvas('new')));
       }
     },
     [editor, openCanvas],
@@ -205,24 +202,7 @@ export function ComposerDock(props: ComposerDockProps) {
   // What was said is kept.
   useClosingByEscape(dictation.isRecording, () => void dictation.finish(false));
 
-  const question = pendingQuestion(live?.view, folder);
-  // Choices open from the composer would go with it, and the next key would answer instead of choose.
-  const isChoosing = () => document.querySelector('.composer-area .popover') !== null;
-  const [isBeside, bringComposer] = useIsBeside(question, () => !facts.isBlank || isTyping() || isChoosing());
-  // A message that was cancelled comes back to the composer.
-  if (question && !isBeside && live?.view.returned?.length) bringComposer();
-  const isCoveredByQuestion = question !== undefined && !isBeside;
-  useTypingWatch((card) => {
-    if (isCovered() && !questionSlot.current?.contains(card)) return;
-    flushSync(bringComposer);
-    editor()?.focus();
-  });
-
-  /** Who has come into the message by Tab goes on from there, and not back to the question. */
-  const followTab = ({ key, target, currentTarget }: KeyboardEvent) => {
-    const isInMessage = (target as Element).closest('.composer-editor') !== null;
-    if (key !== 'Tab' || !isInMessage) currentTarget.toggleAttribute('data-passing', key === 'Tab');
-  };
+  const asked = useQuestionPlace({ view: live?.view, folder, opening, draft, isDictating: dictation.isActive });
   // Over a canvas Escape leads back there, where the agent may be drawing.
   const mayStop = working && props.canvasAtSend === undefined;
   const closeOrStop = () => {
@@ -233,22 +213,20 @@ export function ComposerDock(props: ComposerDockProps) {
     if (mentions.takeKey(event) || event.isComposing) return;
     if (event.key === 'Enter' && !event.shiftKey) void submit();
     else if (event.key === 'Tab' && event.shiftKey) switchMode();
-    else if (event.key === 'Tab' && question && !composer.current?.closest('[data-passing]')) {
-      focusQuestion(questionSlot.current?.querySelector('section, form'));
-    } else if (event.key === 'Escape' && mayStop) closeOrStop();
-    else return;
+    else if (event.key === 'Escape' && mayStop) closeOrStop();
+    else if (event.key !== 'Tab' || !asked.turnToQuestion()) return;
     event.preventDefault();
   };
 
   const changePermissions = async (profile: PermissionProfile) => {
+    const mayTakeKeyboard = watchKeyboard();
     if (!(await requests.changePermissions(profile)) || profile.mode === 'custom') return;
     setPopover((open) => (open === 'permissions' ? undefined : open));
-    editor()?.focus();
+    if (mayTakeKeyboard()) editor()?.focus();
   };
 
   const write = () => editor()?.focus();
   const keys = useKeysBack(write);
-  useComposerFocus(editor, !opening && !isCoveredByQuestion, question?.id);
   const closeAdd = () => {
     setPopover(undefined);
     addButton.current?.focus();
@@ -256,20 +234,17 @@ export function ComposerDock(props: ComposerDockProps) {
   const hasImages = images.length + shots.length + comments.filter(({ image }) => image).length > 0;
 
   return (
-    <div className="composer-dock" inert={opening} onMouseDown={writeBeside} onKeyDownCapture={followTab}>
-      {question && (
-        <div
-          ref={questionSlot}
-          className="composer-question"
-          onKeyDown={(event) => {
-            // From a form it would take the answers along.
-            if (event.key !== 'Escape' || !question.prompt || !mayStop) return;
-            event.preventDefault();
-            closeOrStop();
-          }}
-        >
-          <PendingQuestion {...{ question, folder, session, isBeside }} decide={requests.decide} />
-        </div>
+    <div className="composer-dock" inert={opening} onMouseDown={writeBeside} onKeyDownCapture={asked.followTab}>
+      {asked.question && (
+        <PendingQuestion
+          ref={asked.slot}
+          question={asked.question}
+          folder={folder}
+          session={session}
+          isBeside={asked.isBeside}
+          decide={requests.decide}
+          stop={mayStop ? closeOrStop : undefined}
+        />
       )}
       {props.taskSlot &&
         createPortal(
@@ -285,7 +260,7 @@ export function ComposerDock(props: ComposerDockProps) {
           />,
           props.taskSlot,
         )}
-      <div className="composer-area" hidden={isCoveredByQuestion} {...keys}>
+      <div className="composer-area" hidden={asked.isInstead} {...keys}>
         {showsBusyFolder && (
           <BusyFolderCard
             busyFolder={busyFolder}
@@ -351,7 +326,7 @@ export function ComposerDock(props: ComposerDockProps) {
             dictation={dictation}
             working={working}
             rewinding={rewinding}
-            hasContent={!facts.isBlank || hasAttachments}
+            hasContent={!draft.isEmpty()}
             maySend={maySend(facts, situation)}
             activeOption={mentions.active && optionId(mentions.active)}
             onChange={draft.change}
@@ -408,11 +383,4 @@ const POPOVER_AREAS = {
 function placeholder(working: boolean, hasThread: boolean): string {
   if (working) return 'Add to the queue…';
   return `${hasThread ? 'Ask a follow-up' : 'Describe a task'}, @ for files, / for commands`;
-}
-
-/** Whoever opens a conversation or has answered a question goes on writing. */
-function useComposerFocus(editor: ShownDraft['editor'], isUsable: boolean, question: string | undefined) {
-  useEffect(() => {
-    if (isUsable && !isCovered() && isKeyboardFree()) editor()?.focus();
-  }, [editor, isUsable, question]);
 }

@@ -8,7 +8,8 @@ import { pastedAttachments } from '../drafts/attached-files';
 import type { DraftImage } from '../drafts/image-drafts';
 import type { ComposerValue } from '../message/composer-value';
 import type { ComposerDictation } from './composer-dictation';
-import { ComposerEditor, type ComposerEditorHandle } from './editor/composer-editor';
+import { ComposerEditor } from './editor/composer-editor';
+import type { ComposerEditorHandle } from './editor/editor-handle';
 import type { ComposerTrigger } from './editor/trigger';
 
 interface ComposerLineProps {

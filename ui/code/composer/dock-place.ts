@@ -1,4 +1,4 @@
-import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
+import { focusedElement, isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { type RefObject, useEffect, useLayoutEffect } from 'react';
 import { isCovered } from '../workspace/covering';
 import { isAtComposer } from '../workspace/keyboard-owner';
@@ -68,6 +68,12 @@ export function keepKeyboard(card: HTMLElement | null): () => void {
 /** Whether what appears in the dock by itself may take the keyboard. */
 export function mayTakeKeyboard(): boolean {
   return !isCovered() && isAtComposer();
+}
+
+/** For what takes a while: answers whether it may take the keyboard at its end, or the user has turned elsewhere. */
+export function watchKeyboard(): () => boolean {
+  const focused = focusedElement();
+  return () => focusedElement() === focused || mayTakeKeyboard();
 }
 
 /** Leads the keyboard into a question that comes in the composer's place. */

@@ -20,6 +20,8 @@ export function useCanvasOpening(target: CanvasTarget) {
       const { open, draft, notify } = newest();
       if (!open || isOpening) return;
       isOpening = true;
+      // The user may write on meanwhile.
+      const before = draft.editor()?.place().before;
       try {
         const canvas = await open(mode);
         if (!canvas) return;
@@ -33,7 +35,7 @@ export function useCanvasOpening(target: CanvasTarget) {
         if (isNamed) draft.editor()?.focus();
         else {
           const named = { canvasId, canvasName, layerIds: [], label: canvasName };
-          draft.editor()?.insertBlock({ kind: 'canvas', canvas: named });
+          draft.editor()?.insertAttachments([{ kind: 'canvas', canvas: named }], { before });
         }
       } catch (error) {
         notify(error instanceof Error && error.message ? failure(error) : 'Could not open canvas');

@@ -1,5 +1,5 @@
 import type { SessionView } from '@varnok/desktop/shared/session-records';
-import { useState } from 'react';
+import type { Ref } from 'react';
 import { type PermissionPrompt, permissionPrompt } from '../turns/permission-prompt';
 import { type ConnectionOffer, type QuestionFormRecord, readAgentForm, readConnectionOffer } from './forms/agent-forms';
 import { ConnectionProposalCard } from './forms/connection-card';
@@ -21,35 +21,40 @@ export function pendingQuestion(view: SessionView | undefined, folder: string): 
   return form && { id: form.id, form, offer: readConnectionOffer(view?.forms[0]) };
 }
 
-/**
- * Whether a question leaves the composer where it is. Decided when it comes: later it would
- * move under somebody's hands. With a function that brings the composer for a message.
- */
-export function useIsBeside(question: Question | undefined, isWriting: () => boolean): [boolean, () => void] {
-  const [place, setPlace] = useState<{ id: string; isBeside: boolean }>();
-  const bring = () => setPlace((shown) => shown && { ...shown, isBeside: true });
-  if (question?.id === place?.id) return [place?.isBeside === true, bring];
-  const next = question && { id: question.id, isBeside: isWriting() };
-  setPlace(next);
-  return [next?.isBeside === true, bring];
-}
-
 interface PendingQuestionProps {
+  ref: Ref<HTMLDivElement>;
   question: Question;
   folder: string;
   session: string | undefined;
   isBeside: boolean;
   /** Answers whether the decision arrived. */
   decide: (id: string, decision: PermissionDecision) => Promise<boolean>;
+  /** For Escape; absent while nothing is to be stopped. */
+  stop: (() => void) | undefined;
 }
 
 /** Stands in the composer's place, or above it while a message is being written. */
-export function PendingQuestion({ question, folder, session, isBeside, decide }: PendingQuestionProps) {
+export function PendingQuestion({ ref, question, folder, session, isBeside, decide, stop }: PendingQuestionProps) {
   const { id, prompt, form, offer } = question;
-  if (prompt) {
-    return <PermissionCard key={id} prompt={prompt} isBeside={isBeside} decide={(decision) => decide(id, decision)} />;
-  }
   const place = { folder, session, isBeside };
-  if (offer) return <ConnectionProposalCard key={id} {...place} id={id} connection={offer} />;
-  return form && <QuestionForm key={id} {...place} form={form} />;
+  return (
+    <div
+      ref={ref}
+      className="composer-question"
+      onKeyDown={(event) => {
+        // From a form it would take the answers along.
+        if (event.key !== 'Escape' || !prompt || !stop) return;
+        event.preventDefault();
+        stop();
+      }}
+    >
+      {prompt ? (
+        <PermissionCard key={id} prompt={prompt} isBeside={isBeside} decide={(decision) => decide(id, decision)} />
+      ) : offer ? (
+        <ConnectionProposalCard key={id} {...place} id={id} connection={offer} />
+      ) : (
+        form && <QuestionForm key={id} {...place} form={form} />
+      )}
+    </div>
+  );
 }

@@ -1,13 +1,14 @@
 import { useNewest } from '@varnok/shell/lib/newest';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { restoredValue } from '../drafts/restored-draft';
 import type { ShownDraft } from '../drafts/use-draft';
 import { canvasSelectionBlocks } from '../message/canvas-blocks';
 import { withoutBlocks } from '../message/composer-value';
 import type { ComposerDockProps } from './composer-dock';
+import { watchKeyboard } from './dock-place';
 
-type DraftEvents = Pick<ComposerDockProps, 'session' | 'restore' | 'onCanvasRefs'> & {
+type DraftEvents = Pick<ComposerDockProps, 'session' | 'restore' | 'rewinding' | 'onCanvasRefs'> & {
   draft: ShownDraft;
   mode: string;
   /** A message is being prepared or sent. */
@@ -16,7 +17,7 @@ type DraftEvents = Pick<ComposerDockProps, 'session' | 'restore' | 'onCanvasRefs
 
 /** What happens to a draft from outside, and what others learn of it. */
 export function useDraftEvents(events: DraftEvents) {
-  const { session, restore, draft, mode, isInFlight } = events;
+  const { session, restore, rewinding, draft, mode, isInFlight } = events;
   const { read, set, editor, attachRead, blocks } = draft;
   const newest = useNewest(events);
 
@@ -41,6 +42,12 @@ export function useDraftEvents(events: DraftEvents) {
     // oxlint-disable-next-line react/exhaustive-deps -- session and mode are what it answers to
   }, [session, mode, read, set, isInFlight]);
 
+  /** During an undo the user may have turned elsewhere. */
+  const mayTakeKeyboard = useRef<() => boolean>(() => true);
+  useEffect(() => {
+    if (rewinding) mayTakeKeyboard.current = watchKeyboard();
+  }, [rewinding]);
+
   const stamp = restore?.n;
   useEffect(() => {
     const { restore: draftToRestore, draft: shown } = newest();
@@ -49,7 +56,7 @@ export function useDraftEvents(events: DraftEvents) {
     if (!instead || shown.holds(instead)) {
       if (isAdded) shown.prepend(restoredValue(draftToRestore));
       else shown.restore(draftToRestore);
-      shown.editor()?.focus();
+      if (isAdded || mayTakeKeyboard.current()) shown.editor()?.focus();
     }
     onRestore();
   }, [stamp, newest]);

@@ -24,8 +24,7 @@ export function useSlashCommands(options: CommandsOptions): readonly SlashComman
             session,
             choice,
             run: (action) => newest().run(action),
-            // The draft has to be without the command first, which the editor takes out behind this key.
-            undo: () => queueMicrotask(() => newest().undo()),
+            undo: () => newest().undo(),
             redo: () => newest().redo(),
             ask: (question) => newest().ask(question),
             review: () => newest().review(),

@@ -1,7 +1,7 @@
 import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { createStore } from 'zustand/vanilla';
-import type { ComposerEditorHandle } from '../composer/editor/composer-editor';
+import type { ComposerEditorHandle, ComposerPlace } from '../composer/editor/editor-handle';
 import {
   type ComposerValue,
   type DraftDocument,
@@ -42,8 +42,14 @@ export interface DraftContents extends Attachments {
 
 /** Gets files that have been read. */
 export interface Receiver {
-  /** Into the text behind `before`, else at the caret. */
-  attachRead: (items: readonly (DraftImage | DraftDocument)[], tooMany: number, before?: string) => void;
+  /** Into the text at this place, else at the caret. */
+  attachRead: (items: readonly (DraftImage | DraftDocument)[], tooMany: number, place?: ComposerPlace) => void;
+}
+
+/** Files that are being read, who gets them, and where they were put. */
+export interface Reading {
+  into: Receiver;
+  place: ComposerPlace | undefined;
 }
 
 /** All that is there for the next message, with the id that this message will have. */
@@ -108,8 +114,8 @@ export function createDraftState(key: string) {
     editor: null as ComposerEditorHandle | null,
     /** Attached, but their tokens are not in the text yet. */
     arriving: new Set<string>(),
-    /** Files that are being read, and who gets them. */
-    readings: new Set<{ into: Receiver }>(),
+    /** In the order in which they were added. */
+    readings: new Set<Reading>(),
     /** What is stored of it has been read. */
     loaded: Promise.resolve() as Promise<unknown>,
     /** Its pictures are on disk. */

@@ -1,7 +1,7 @@
 import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
 import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
-import type { ComposerEditorHandle } from '../composer/editor/composer-editor';
+import type { ComposerEditorHandle } from '../composer/editor/editor-handle';
 import type { ImageMarks } from '../images/marks-record';
 import {
   type ComposerValue,

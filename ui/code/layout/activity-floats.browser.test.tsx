@@ -4,7 +4,8 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { GoalPill } from '../composer/goal-pill';
-import { ActivityFloats, agentDuration } from './activity-floats';
+import { ActivityFloats } from './activity-floats';
+import { agentDuration } from './agent-list';
 
 let root: Root;
 

@@ -1,6 +1,4 @@
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
-import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
-import { code, failure } from '@varnok/shell/bridge';
 import { FileIcon } from '@varnok/shell/files/file-icon';
 import { baseName } from '@varnok/shell/files/file-paths';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
@@ -15,23 +13,14 @@ import {
   useRef,
   useState,
 } from 'react';
-import { isSummaryBusy, type SubagentAnimal, subagentActivityLabel } from '../records/subagents';
 import { counted } from '../steps/step-texts';
 import { SubagentAvatar } from '../thread/steps/subagent-avatar';
 import { lineTotals } from '../turns/diff-lines';
 import type { PlanItem } from '../turns/plan-and-context';
-import { durationText } from '../turns/turn-texts';
 import { useClosingByEscape } from '../workspace/closing-keys';
+import { AgentList, type FloatingAgent, isActiveSubagent } from './agent-list';
 import '../composer/floats.css';
 import './activity-floats.css';
-
-export interface FloatingAgent {
-  child: SubagentSummary;
-  animal: SubagentAnimal | undefined;
-  /** How the step that started it ended. */
-  outcome?: string;
-  title?: string;
-}
 
 interface ActivityFloatsProps {
   directory: string;
@@ -129,7 +118,15 @@ export function ActivityFloats(props: ActivityFloatsProps) {
           </header>
           {shown === 'plan' && <PlanList plan={plan} />}
           {shown === 'files' && <ChangedFiles changes={changes} open={(file) => leaveFor(() => openChanges(file))} />}
-          {shown === 'agents' && <AgentList {...props} isOpen={isOpen} leaveFor={leaveFor} />}
+          {shown === 'agents' && (
+            <AgentList
+              directory={props.directory}
+              session={props.session}
+              agents={agents}
+              isOpen={isOpen}
+              open={(child) => leaveFor(() => props.openAgent(child))}
+            />
+          )}
         </section>
       )}
     </div>
@@ -144,11 +141,10 @@ function usePopoverPlace(floats: RefObject<HTMLDivElement | null>, shown: Sectio
     const trigger = root?.querySelector<HTMLElement>(`[data-section="${shown}"]`);
     if (!isOpen || !root || !popover || !trigger) return;
     const place = () => {
-      const { left, top } = root.getBoundingClientRect();
+      const { left } = root.getBoundingClientRect();
       const offset = trigger.getBoundingClientRect().right - left - popover.offsetWidth;
       // The row may be narrower than the pop-up, but the composer below it never is.
       root.style.setProperty('--activity-left', `${Math.max(offset, Math.min(0, 8 - left))}px`);
-      root.style.setProperty('--activity-above', `${Math.max(0, top - 60)}px`);
     };
     place();
     const resized = new ResizeObserver(place);
@@ -205,11 +201,6 @@ function agentsTrigger(agents: readonly FloatingAgent[]) {
   };
 }
 
-/** Works, and waits for nobody. */
-function isActiveSubagent(child: SubagentSummary): boolean {
-  return isSummaryBusy(child) && !child.waiting;
-}
-
 const PLAN_MARKS: ReadonlyMap<string, { icon: IconName; text: string }> = new Map([
   ['completed', { icon: 'check', text: 'Done' }],
   ['in_progress', { icon: 'arrow-right', text: 'In progress' }],
@@ -257,96 +248,4 @@ function ChangedFiles({ changes, open }: { changes: readonly DiffFile[]; open: (
       </button>
     </div>
   );
-}
-
-type AgentListProps = ActivityFloatsProps & { isOpen: boolean; leaveFor: (action: () => void) => void };
-
-function AgentList({ directory, session, agents, openAgent, isOpen, leaveFor }: AgentListProps) {
-  const [now, setNow] = useState(Date.now);
-  /** By subagent: the start of the work that is being stopped. */
-  const [stopping, setStopping] = useState<ReadonlyMap<string, number>>(new Map());
-  const [error, setError] = useState('');
-
-  const someBusy = agents.some(({ child }) => isSummaryBusy(child));
-  useEffect(() => {
-    if (!isOpen) return;
-    const tick = () => setNow(Date.now());
-    const first = requestAnimationFrame(tick);
-    const timer = someBusy ? setInterval(tick, 1000) : undefined;
-    return () => {
-      cancelAnimationFrame(first);
-      clearInterval(timer);
-    };
-  }, [isOpen, someBusy]);
-
-  const stop = async ({ id, time: { busy } }: SubagentSummary) => {
-    if (busy === undefined || stopping.get(id) === busy) return;
-    setStopping((last) => new Map(last).set(id, busy));
-    setError('');
-    try {
-      await code.call('session.childStop', { directory, session, child: id });
-    } catch (problem) {
-      setStopping((last) => new Map([...last].filter(([child]) => child !== id)));
-      setError(failure(problem));
-    }
-  };
-
-  return (
-    <div className="activity-rows">
-      {agents.map(({ child, animal, outcome, title }) => {
-        const name = child.title.trim() || title || 'Subagent';
-        const label = subagentActivityLabel(child, now);
-        const status = isSummaryBusy(child) || child.outcome ? label : (outcome ?? label);
-        const duration = agentDuration(child, now);
-        const isStopping = child.time.busy !== undefined && stopping.get(child.id) === child.time.busy;
-        return (
-          <div key={child.id} className="activity-agent">
-            <button
-              type="button"
-              className="row"
-              aria-label={[name, status, duration].filter(Boolean).join(', ')}
-              data-tooltip={status}
-              onClick={() => leaveFor(() => openAgent(child.id))}
-            >
-              <SubagentAvatar animal={animal} active={isActiveSubagent(child)} />
-              <span className="cut">{name}</span>
-              <small>{status}</small>
-              <span className="end">{duration}</span>
-            </button>
-            {isActiveSubagent(child) && (
-              <button
-                type="button"
-                className="icon-button"
-                aria-label={`Stop ${name}`}
-                data-tooltip={isStopping ? 'Stopping…' : 'Stop subagent'}
-                disabled={isStopping}
-                onClick={(event) => {
-                  // A disabled button would drop the focus out of the list.
-                  const row = event.currentTarget.previousElementSibling;
-                  if (row instanceof HTMLElement) row.focus();
-                  void stop(child);
-                }}
-              >
-                <Icon name="square-filled" size={14} />
-              </button>
-            )}
-          </div>
-        );
-      })}
-      {error && (
-        <p className="activity-error" role="alert">
-          {error}
-        </p>
-      )}
-    </div>
-  );
-}
-
-/** How long it has worked, or did work. */
-export function agentDuration(child: SubagentSummary, now: number): string | undefined {
-  const { busy, created, idle } = child.time;
-  const start = busy ?? created;
-  const end = isSummaryBusy(child) ? now : idle;
-  if (start === undefined || end === undefined) return undefined;
-  return durationText(1000 * Math.max(0, Math.floor((end - start) / 1000)));
 }

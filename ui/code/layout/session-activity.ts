@@ -7,7 +7,7 @@ import type { ToolStep } from '../steps/tool-step';
 import { sameItems } from '../turns/agent-work';
 import { stepsOf, type Turn } from '../turns/turn';
 import type { OpenSession } from '../workspace/use-open-session';
-import type { FloatingAgent } from './activity-floats';
+import type { FloatingAgent } from './agent-list';
 
 /** What thread, floats, Summary and side panel all show of the open session. */
 export interface SessionActivity {

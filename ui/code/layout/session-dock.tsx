@@ -137,7 +137,7 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
   );
 }
 
-/** The header, and a row of buttons above the dock. */
+/** Pixels: the header, and the row of buttons that the list belongs to. */
 const ABOVE = 96;
 
 /** Publishes the dock's height for what stands above it, and how high a list there may be. */

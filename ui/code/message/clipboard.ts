@@ -1,6 +1,5 @@
 import { isAttachmentBlock } from './composer-tokens';
 import {
-  type ComposerSegment,
   type ComposerValue,
   segmentsToValue,
   validateComposerValue,
@@ -10,17 +9,13 @@ import {
 
 export const COMPOSER_CLIPBOARD_TYPE = 'application/x-varnok-code-value+json';
 
-/** Attachments become their names on the clipboard: no other program may have the agent read a file. */
-function segmentsToClipboardValue(segments: readonly ComposerSegment[]): ComposerValue {
-  return segmentsToValue(segments, isAttachmentBlock);
-}
-
 /** What this window copied last, still with its files. A picture belongs to its draft. */
 let own: { copied: string; value: ComposerValue } | undefined;
 
 export function writeComposerClipboard(data: Pick<DataTransfer, 'setData'>, value: ComposerValue) {
   const segments = valueToSegments(value);
-  const copied = segmentsToClipboardValue(segments);
+  // Attachments become their names: no other program may have the agent read a file.
+  const copied = segmentsToValue(segments, isAttachmentBlock);
   data.setData('text/plain', valueToLabelText(copied));
   const withFiles = segmentsToValue(segments, ({ kind }) => kind === 'attachment-image');
   if (withFiles.blocks.length === 0) return;

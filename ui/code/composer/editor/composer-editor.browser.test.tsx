@@ -9,7 +9,8 @@ import {
   segmentsToValue,
   type TokenBlock,
 } from '../../message/composer-value';
-import { ComposerEditor, type ComposerEditorHandle } from './composer-editor';
+import { ComposerEditor } from './composer-editor';
+import type { ComposerEditorHandle } from './editor-handle';
 import type { ComposerTrigger } from './trigger';
 
 const skill: TokenBlock = { kind: 'skill', skill: { id: 'testing', name: 'testing' } };
@@ -183,9 +184,9 @@ test('a chosen row takes the place of what was typed', async () => {
 test('a picture that took a while stands where it was put, and the caret where one types', async () => {
   await show(written('use  please'));
   await userEvent.keyboard('{ArrowLeft>7/}');
-  const before = handle.before();
+  const place = handle.place();
   await userEvent.keyboard('as a gr');
-  handle.insertAttachments([image], before);
+  handle.insertAttachments([image], place);
   await userEvent.keyboard('ound');
   expect(value).toEqual(written('use ', image, ' as a ground please'));
 });

@@ -4,11 +4,10 @@ import { ContentEditable } from '@lexical/react/LexicalContentEditable';
 import { LexicalErrorBoundary } from '@lexical/react/LexicalErrorBoundary';
 import { createEmptyHistoryState, HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin';
 import { PlainTextPlugin } from '@lexical/react/LexicalPlainTextPlugin';
-import { dropCaret, insertPlainText, keepLinesApart } from '@varnok/shell/composer/plain-text';
+import { insertPlainText, keepLinesApart } from '@varnok/shell/composer/plain-text';
 import { useNewest } from '@varnok/shell/lib/newest';
 import {
   $addUpdateTag,
-  $getRoot,
   $getSelection,
   $isRangeSelection,
   $setSelection,
@@ -27,16 +26,10 @@ import {
 } from 'lexical';
 import { type ReactNode, type Ref, useEffect, useImperativeHandle, useLayoutEffect, useState } from 'react';
 import { readComposerClipboard, writeComposerClipboard } from '../../message/clipboard';
-import { type AttachmentBlock, isAttachmentBlock } from '../../message/composer-tokens';
-import {
-  type ComposerValue,
-  documentKey,
-  sliceComposerValue,
-  startsWithGoal,
-  type TokenBlock,
-} from '../../message/composer-value';
-import { ComposerBlockNode, isBlockNode, removeToken } from './block-node';
-import { insertBlockAt, insertComposerValue, insertSpacedText, replaceQuery, setEditorValue } from './insertion';
+import { type ComposerValue, sliceComposerValue } from '../../message/composer-value';
+import { ComposerBlockNode } from './block-node';
+import { type ComposerEditorHandle, editorHandle } from './editor-handle';
+import { insertComposerValue, setEditorValue } from './insertion';
 import { selectTokensByPointer } from './pointer-selection';
 import {
   currentEditorValue,
@@ -48,30 +41,11 @@ import {
   readComposerValue,
   restoreSelection,
   selectionOffsets,
-  selectTextRange,
 } from './selection';
 import { AttachmentPreviewContext } from './token-view';
 import { wrapInlineText } from './token-wrapping';
 import { type ComposerTrigger, detectTrigger } from './trigger';
 import '@varnok/shell/composer/composer-editor.css';
-
-/** What the owner may do to the text; each call is one step of the undo history. */
-export interface ComposerEditorHandle {
-  focus(): void;
-  setValue(value: ComposerValue): void;
-  /** With a query, the block takes its place. */
-  insertBlock(block: TokenBlock, query?: ComposerTrigger): void;
-  /** The text up to the caret, which finds the place again after more was typed behind it. */
-  before(): string | undefined;
-  /** At the caret, or behind the text `before` them, while the caret stays with what is being typed. */
-  insertAttachments(blocks: readonly TokenBlock[], before?: string): void;
-  /** By the id of an image or the path of a document. */
-  removeAttachment(key: string): void;
-  insertText(text: string): void;
-  clearQuery(query: ComposerTrigger): void;
-  /** What stands before the caret, and where. */
-  query(): ComposerTrigger | null;
-}
 
 interface Callbacks {
   onChange: (value: ComposerValue) => void;
@@ -157,107 +131,6 @@ function EditorField(props: Omit<ComposerEditorProps, 'attachmentPreviews'>) {
       {overlay && <div className="composer-overlay">{overlay}</div>}
     </div>
   );
-}
-
-function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
-  /** Pop-ups may have had the focus: the caret goes back to where it was. */
-  const atCaret = (change: () => void) => {
-    editor.update(
-      () => {
-        restoreSelection(editor);
-        change();
-      },
-      { discrete: true },
-    );
-    editor.focus();
-    requestAnimationFrame(() => showCaret(editor.getRootElement()));
-  };
-  /** The keyboard comes with the next update. */
-  let isComing = false;
-  return {
-    focus() {
-      isComing = true;
-      editor.focus(() => (isComing = false));
-    },
-    setValue(value) {
-      lastEditorSelection.delete(editor);
-      const root = editor.getRootElement();
-      const hasFocus = isComing || root === document.activeElement;
-      editor.update(
-        () => {
-          const read = readComposerValue();
-          const behind = read.value.text.slice(selectionOffsets(read).end);
-          setEditorValue(value);
-          if (!hasFocus) $setSelection(null);
-          // Of words that came in front of what is being written, the caret takes no notice.
-          else if (behind && value.text.endsWith(behind)) selectTextRange(value.text.length - behind.length);
-          else $getRoot().selectEnd();
-        },
-        { discrete: true },
-      );
-      if (!hasFocus) dropCaret(root);
-      if (value.text === '') editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
-    },
-    insertBlock: (block, query) =>
-      atCaret(() => {
-        if (query) replaceQuery(query, () => insertBlockAt(block));
-        else insertBlockAt(block);
-      }),
-    before: () =>
-      editor.getEditorState().read(
-        () => {
-          const read = readComposerValue();
-          return $isRangeSelection($getSelection()) ? read.value.text.slice(0, selectionOffsets(read).end) : undefined;
-        },
-        { editor },
-      ),
-    insertAttachments: (blocks, before) =>
-      atCaret(() => {
-        const read = readComposerValue();
-        const { text } = read.value;
-        const caret = selectionOffsets(read).end;
-        const place = before !== undefined && text.startsWith(before) ? before.length : caret;
-        const [first] = read.value.blocks;
-        const at = startsWithGoal(read.value) && first ? Math.max(place, first.end) : place;
-        selectTextRange(at);
-        for (const block of blocks) insertBlockAt(block);
-        if (caret > at) selectTextRange(caret + readComposerValue().value.text.length - text.length);
-      }),
-    removeAttachment: (key) =>
-      editor.update(
-        () => {
-          const { pieces } = readComposerValue();
-          const nodes = pieces.map(({ node }) => node).filter(isBlockNode);
-          const found = nodes.find(({ block }) => isAttachmentBlock(block) && attachmentKey(block) === key);
-          if (found) removeToken(found);
-        },
-        { discrete: true },
-      ),
-    insertText: (text) => atCaret(() => insertSpacedText(text)),
-    clearQuery: (query) => atCaret(() => replaceQuery(query, () => {})),
-    query: () =>
-      editor.getEditorState().read(
-        () => {
-          const query = detectTrigger();
-          return query && { ...query, at: selectionOffsets().start - query.text.length - 1 };
-        },
-        { editor },
-      ),
-  };
-}
-
-/** The editor looks before its tokens are drawn, when all of them still fit on one line. */
-function showCaret(root: HTMLElement | null) {
-  const selection = document.getSelection();
-  if (!root || !selection?.rangeCount || !root.contains(selection.anchorNode)) return;
-  const caret = selection.getRangeAt(0).getBoundingClientRect();
-  const { top, bottom } = root.getBoundingClientRect();
-  if (caret.bottom > bottom) root.scrollTop += caret.bottom - bottom;
-  else if (caret.height > 0 && caret.top < top) root.scrollTop += caret.top - top;
-}
-
-function attachmentKey(block: AttachmentBlock): string {
-  return block.kind === 'attachment-image' ? block.id : documentKey(block.file);
 }
 
 /** Tells the owner what happens, and lets tokens behave like letters. */
