@@ -420,8 +420,11 @@ test('a question about a file stays while one looks at its versions, unless one 
   const record = { id: 'new', name: 'menu.md', mime: '', kind: 'md', history: versions };
   chat.store.setState({ file: file && { ...file, record } });
   write('Half a question');
+  const uploading = chat.files.uploadChatFiles([new File(['1'], 'one.png')]);
   show('between');
-  expect(typed()).toBe('Half a question');
+  await uploading;
+  const { text, attachments } = chat.store.getState().composer;
+  expect([text, attachments.map(({ name }) => name)]).toEqual(['Half a question', ['one.png']]);
   show('old');
   expect(typed()).toBe('About the first');
   show('between');
