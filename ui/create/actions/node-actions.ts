@@ -59,7 +59,6 @@ export function saveText(studio: Studio, id: string, text: string, before?: Pick
 /** Opens the ring of actions of a bubble; `contextual` is that of a right click. */
 export function openActionsOf(studio: Studio, id: string, contextual: boolean): void {
   if (!canAct(studio)) return;
-  forgetUnchosen(studio, id);
   const { session } = studio.store.getState();
   studio.store.setState({ orbit: { node: id, contextual }, inspected: undefined, selection: undefined });
   // Whoever presses a failed bubble has read why.
@@ -85,7 +84,6 @@ export async function addNodeInMiddle(studio: Studio): Promise<void> {
 
 async function addNode(studio: Studio, place: Point, byKey = false): Promise<void> {
   if (!canAct(studio)) return;
-  forgetUnchosen(studio, undefined);
   studio.store.setState({ inspected: undefined, selection: undefined });
   const node: CreateNode = { id: crypto.randomUUID(), ...place };
   await addWithActions(studio, node, (graph) => ({ ...graph, nodes: [...graph.nodes, node] }), byKey);
@@ -97,15 +95,6 @@ async function addNode(studio: Studio, place: Point, byKey = false): Promise<voi
  */
 const isUnchosen = ({ session, texts }: StudioState, { id, kind, prompt }: CreateNode) =>
   !kind && !prompt && !texts[id] && !session?.graph.edges.some(({ from }) => from === id);
-
-/** A bubble of which nothing was made goes when another one gets the ring. */
-function forgetUnchosen(studio: Studio, next: string | undefined): void {
-  const state = studio.store.getState();
-  const open = nodeOf(state, state.orbit?.node);
-  if (open && isUnchosen(state, open) && open.id !== next) {
-    void saveGraph(studio, (graph) => removeNodes(graph, new Set([open.id])));
-  }
-}
 
 /** Stage pixels around a bubble that its ring takes. */
 function withRoomForActions({ scene }: Studio, { x, y }: Point): Point {
