@@ -25,6 +25,7 @@ export interface DraftPlace {
 /** Files on their way to a draft, which may move meanwhile. */
 interface ChatUploads extends DraftPlace {
   id: string;
+  names: readonly string[];
 }
 
 /** What the composer shows: the draft of the open conversation, or of a file in it. */

@@ -86,7 +86,8 @@ export function createUploads(chat: Chat) {
     if (busy || composer.pending) return Promise.resolve([]);
     const id = crypto.randomUUID();
     const editor = chat.surroundings?.editor();
-    store.setState(({ uploading }) => ({ uploading: [...uploading, { id, ...drafts.composerPlace() }], error: '' }));
+    const upload = { id, names: files.map(({ name }) => name), ...drafts.composerPlace() };
+    store.setState(({ uploading }) => ({ uploading: [...uploading, upload], error: '' }));
     const task = running
       .then(() => uploadTo(id, files, editor))
       .finally(() => {
