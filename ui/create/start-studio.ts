@@ -6,7 +6,7 @@ import { Painting } from './scene/painting';
 import { Scene } from './scene/scene';
 import { followRuns, followUnfinished, followUsage, followView } from './session/follow-session';
 import { loadSession } from './session/open-session';
-import { sessionInAddress, showSessionRoute } from './session/session-route';
+import { sessionInAddress, showRoute } from './session/session-route';
 import { EMPTY_STUDIO, type HistoryState, NOTHING_OPEN, type Studio, type StudioState } from './studio';
 
 interface StartedStudio {
@@ -43,7 +43,7 @@ export function enterStudio(userId: string, session?: string | null): StartedStu
   const { store } = found.studio;
   store.setState({ ...NOTHING_OPEN, previewed: undefined });
   const open = store.getState().session;
-  if (open) showSessionRoute(found.studio, open);
+  if (open) showRoute(found.studio, open);
   return found;
 }
 

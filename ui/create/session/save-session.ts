@@ -94,7 +94,7 @@ function takeNew(studio: Studio, session: CreateSession): void {
   if (session.temporary) {
     beginTemporary(studio, session.id);
   } else {
-    showRoute(studio, `s=${session.id}`);
+    showRoute(studio, session);
     listFirst(studio, session);
   }
 }
