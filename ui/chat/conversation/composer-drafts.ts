@@ -127,6 +127,9 @@ export function createComposerDrafts(chat: Chat) {
       const record = readRecord(from);
       changeRecord(to, () => record);
       removeRecord(from);
+      store.setState(({ uploading }) => ({
+        uploading: uploading.map((each) => (each.conversation === from ? { ...each, conversation: to } : each)),
+      }));
     },
     composerPlace,
     isInComposer,

@@ -24,7 +24,7 @@ interface ChatFiles {
 
 export function createFiles(chat: Chat): ChatFiles {
   const { store, drafts, conversations } = chat;
-  const { uploadChatFiles, settled } = createUploads(chat);
+  const uploadChatFiles = createUploads(chat);
   let opener: Element | null = null;
 
   /** Each file has a draft of its own; the first one begins with the file in it. */
@@ -105,9 +105,6 @@ export function createFiles(chat: Chat): ChatFiles {
     const asked = control ?? document.activeElement;
     if (store.getState().id === null) {
       const isHere = conversations.stay();
-      // The files on their way still belong to the chat without a name.
-      await settled();
-      if (!isHere()) return;
       // Addresses of files name their conversation.
       const isMade = await conversations.runExclusive(async () => {
         await conversations.createFromNew(isHere);

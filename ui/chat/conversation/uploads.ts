@@ -81,7 +81,7 @@ export function createUploads(chat: Chat) {
   };
 
   /** Answers those that the editor may now name. What is dropped while others are on their way comes after them. */
-  const uploadChatFiles = (files: readonly File[]): Promise<ChatUpload[]> => {
+  return (files: readonly File[]): Promise<ChatUpload[]> => {
     const { busy, composer } = store.getState();
     if (busy || composer.pending) return Promise.resolve([]);
     const id = crypto.randomUUID();
@@ -97,8 +97,6 @@ export function createUploads(chat: Chat) {
     running = task;
     return task;
   };
-
-  return { uploadChatFiles, settled: () => running };
 }
 
 function countProblem(
