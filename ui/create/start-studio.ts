@@ -1,6 +1,6 @@
 import { watch } from '@varnok/shell/lib/watch';
 import { createStore, type StoreApi } from 'zustand';
-import { sweepUnchosen } from './actions/node-actions';
+import { sweepUnchosen } from './actions/new-nodes';
 import { PacketFlow } from './packets/packet-flow';
 import { Painting } from './scene/painting';
 import { Scene } from './scene/scene';
