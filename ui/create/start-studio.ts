@@ -15,8 +15,8 @@ interface StartedStudio {
 }
 
 /**
- * Left while something was being made there: that goes on, and whoever comes back finds it as it is. The last one
- * comes last.
+ * Left while something was being made there, or pictures were on their way: that goes on, and whoever comes back finds
+ * it as it is. The last one comes last.
  */
 const left = new Set<StartedStudio>();
 
@@ -52,14 +52,14 @@ function forget(started: StartedStudio): void {
   started.end();
 }
 
-/** For when the screen has gone: the studio ends as soon as nothing is being made there. */
+/** For when the screen has gone: the studio ends as soon as nothing is under way there. */
 export function leaveStudio(started: StartedStudio): void {
   const { work, store } = started.studio;
-  if (!work.sequence) return started.end();
+  if (!work.sequence && !store.getState().attaching) return started.end();
   left.add(started);
   const stop = watch(
     store,
-    ({ isRunning }) => isRunning,
+    ({ isRunning, attaching }) => isRunning || attaching !== undefined,
     () => {
       stop();
       // What went wrong has still to be told.
