@@ -368,6 +368,30 @@ test('what was begun goes on while one looks at another product, but not without
   await page.getByText('Not everything was made').waitFor();
 });
 
+test('a picture on its way to a bubble arrives there, also after a look at another product', async () => {
+  await page.mouse.click(700, 400, { button: 'right' });
+  await choose('Image');
+  let arrive = () => {};
+  const isThere = new Promise<void>((resolve) => (arrive = resolve));
+  await page.route('**/api/chat/images', async (route) => {
+    await isThere;
+    await route.continue();
+  });
+  const chooser = page.waitForEvent('filechooser');
+  await choose('Attach');
+  const content = await sharp({ create: { width: 60, height: 40, channels: 3, background: 'teal' } })
+    .png()
+    .toBuffer();
+  await (await chooser).setFiles({ name: 'harbour.png', mimeType: 'image/png', buffer: content });
+  await page.getByText('Attaching images…').waitFor();
+  await page.evaluate(() => history.pushState(null, '', '/chat'));
+  await bubbles().first().waitFor({ state: 'detached' });
+  await page.evaluate(() => history.back());
+  await page.getByText('Attaching images…').waitFor();
+  arrive();
+  await expect.poll(states).toEqual(['photo']);
+});
+
 test('while a picture is made one goes on in a new session, where another can be begun and stopped', async () => {
   await beginPicture();
   const first = page.url();

@@ -77,3 +77,19 @@ test('whoever opens a chat writes in it while it is still being read', async () 
   await userEvent.keyboard('Hello{Enter}');
   expect(chat.store.getState().composer).toMatchObject({ text: 'Hello', pending: null });
 });
+
+test('a file on its way is seen where its draft is, also in the next version of the open file', async () => {
+  vi.stubGlobal('fetch', () => new Promise(() => {}));
+  const [first, second] = [
+    { id: 'first', kind: 'file' },
+    { id: 'second', kind: 'file' },
+  ];
+  const card = page.getByRole('status', { name: 'Uploading one.png' });
+  await settled(() => chat.files.selectFileContext(first));
+  void chat.files.uploadChatFiles([new File(['1'], 'one.png')]);
+  await expect.element(card).toBeVisible();
+  await settled(() => chat.drafts.moveToVersion(first, second));
+  await expect.element(card).toBeVisible();
+  await settled(() => chat.files.closeFileViewer());
+  await expect.element(card).not.toBeInTheDocument();
+});

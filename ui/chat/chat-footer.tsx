@@ -8,7 +8,6 @@ import { ChatComposer } from './composer/chat-composer';
 import { useChat, useChatState } from './conversation/chat';
 import { isRunning, isUploading, type OpenFile } from './conversation/chat-state';
 import { createDelivery } from './conversation/deliver-dictation';
-import { fileContextKey } from './conversation/drafts';
 import { hasImages, isIncompatible } from './conversation/model-fit';
 import { FileReferenceChip } from './files/file-reference-chip';
 
@@ -80,6 +79,7 @@ function Composer({ docked }: { docked: boolean }) {
       settings: all.selection,
       busy: all.busy,
       uploading: isUploading(all),
+      uploads: all.uploading,
       loading: all.loading || all.ended,
       // Its draft is here before its messages.
       writable: all.id !== null && !all.ended,
@@ -90,7 +90,7 @@ function Composer({ docked }: { docked: boolean }) {
       incompatible: isIncompatible(all),
     })),
   );
-  const { id, composer, file, ...values } = state;
+  const { id, composer, file, uploads, ...values } = state;
 
   useLayoutEffect(() => {
     chat.surroundings = { layout, dictation, editor: () => editor.current, docked };
@@ -121,9 +121,9 @@ function Composer({ docked }: { docked: boolean }) {
         chat.temporary.touchTemporaryChat();
         chat.drafts.setParts(parts);
       }}
-      place={`${id ?? 'new'}:${fileContextKey(composer.context)}`}
       resetKey={`${id ?? 'new'}:${composer.resets}`}
       files={composer.attachments}
+      incoming={uploads.filter(chat.drafts.isInComposer).flatMap(({ names }) => names)}
       pending={composer.pending !== null}
       writeAhead={chat.drafts.writeAhead}
       send={() => void chat.sending.sendChatMessage()}

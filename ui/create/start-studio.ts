@@ -1,12 +1,12 @@
 import { watch } from '@varnok/shell/lib/watch';
 import { createStore, type StoreApi } from 'zustand';
-import { sweepUnchosen } from './actions/node-actions';
+import { sweepUnchosen } from './actions/new-nodes';
 import { PacketFlow } from './packets/packet-flow';
 import { Painting } from './scene/painting';
 import { Scene } from './scene/scene';
 import { followRuns, followUnfinished, followUsage, followView } from './session/follow-session';
 import { loadSession } from './session/open-session';
-import { sessionInAddress, showSessionRoute } from './session/session-route';
+import { sessionInAddress, showRoute } from './session/session-route';
 import { EMPTY_STUDIO, type HistoryState, NOTHING_OPEN, type Studio, type StudioState } from './studio';
 
 interface StartedStudio {
@@ -15,8 +15,8 @@ interface StartedStudio {
 }
 
 /**
- * Left while something was being made there: that goes on, and whoever comes back finds it as it is. The last one
- * comes last.
+ * Left while something was being made there, or pictures were on their way: that goes on, and whoever comes back finds
+ * it as it is. The last one comes last.
  */
 const left = new Set<StartedStudio>();
 
@@ -43,7 +43,7 @@ export function enterStudio(userId: string, session?: string | null): StartedStu
   const { store } = found.studio;
   store.setState({ ...NOTHING_OPEN, previewed: undefined });
   const open = store.getState().session;
-  if (open) showSessionRoute(found.studio, open);
+  if (open) showRoute(found.studio, open);
   return found;
 }
 
@@ -52,14 +52,14 @@ function forget(started: StartedStudio): void {
   started.end();
 }
 
-/** For when the screen has gone: the studio ends as soon as nothing is being made there. */
+/** For when the screen has gone: the studio ends as soon as nothing is under way there. */
 export function leaveStudio(started: StartedStudio): void {
   const { work, store } = started.studio;
-  if (!work.sequence) return started.end();
+  if (!work.sequence && !store.getState().attaching) return started.end();
   left.add(started);
   const stop = watch(
     store,
-    ({ isRunning }) => isRunning,
+    ({ isRunning, attaching }) => isRunning || attaching !== undefined,
     () => {
       stop();
       // What went wrong has still to be told.

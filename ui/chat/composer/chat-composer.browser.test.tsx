@@ -30,6 +30,7 @@ interface FrameProps extends Partial<ChatComposerProps> {
 function Frame({ initial = [], upload, ...more }: FrameProps) {
   const [held, setHeld] = useState(initial);
   const [known, setKnown] = useState<readonly ChatUpload[]>(more.files ?? []);
+  const [incoming, setIncoming] = useState<readonly string[]>([]);
   const [ahead, writeAhead] = useState(more.writtenAhead ?? '');
   parts = held;
   const ids = held.flatMap((part) => (part.type === 'file' ? [part.id] : []));
@@ -48,7 +49,6 @@ function Frame({ initial = [], upload, ...more }: FrameProps) {
       videoAvailable
       hasImages={false}
       incompatible={false}
-      place="new"
       resetKey="new:0"
       composer={useRef(null)}
       {...more}
@@ -58,10 +58,14 @@ function Frame({ initial = [], upload, ...more }: FrameProps) {
       parts={held}
       setParts={setHeld}
       files={ids.flatMap((id) => known.find((file) => file.id === id) ?? [])}
+      incoming={incoming}
       upload={async (files) => {
+        setIncoming(files.map(({ name }) => name));
         const uploads = files.map(({ name }) => picture(name));
         setKnown((before) => [...before, ...uploads]);
-        return upload ? upload(files) : uploads;
+        const arrived = await (upload?.(files) ?? uploads);
+        setIncoming([]);
+        return arrived;
       }}
     />
   );

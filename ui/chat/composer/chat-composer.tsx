@@ -42,11 +42,11 @@ export interface ChatComposerProps {
   draft: string;
   parts: readonly ChatPart[];
   setParts: (parts: readonly ChatPart[]) => void;
-  /** Names the draft. */
-  place: string;
   /** A new value: the editor takes its content from `parts` again. */
   resetKey: string;
   files: readonly ChatUpload[];
+  /** Names of those on their way. */
+  incoming: readonly string[];
   busy: boolean;
   uploading: boolean;
   /** Nothing can be sent now. */
@@ -100,7 +100,7 @@ export function ChatComposer(props: ChatComposerProps) {
   const hasContent = creation?.type === 'image' ? hasText : hasText || files.length > 0;
   const isLocked = loading || pending || isDictating;
 
-  const { incoming, add } = useAddedFiles(editor, props);
+  const add = useAddedFiles(editor, props);
   const takeFiles = (event: SyntheticEvent, given: readonly File[]) => {
     if (given.length === 0) return;
     event.preventDefault();
@@ -161,7 +161,7 @@ export function ChatComposer(props: ChatComposerProps) {
       >
         <ChatAttachmentCards
           files={files}
-          incoming={incoming}
+          incoming={props.incoming}
           resetKey={resetKey}
           open={props.preview}
           remove={removeFile}

@@ -1,30 +1,18 @@
 import { useNewest } from '@varnok/shell/lib/newest';
 import type { LexicalEditor } from 'lexical';
-import { useState } from 'react';
 import { imageReferenceLimitText, isCreation, mergeReferences, referencesOf } from '../conversation/creation-options';
 import { isImage } from '../conversation/model-fit';
 import type { ChatComposerProps } from './chat-composer';
 import { attachFiles } from './editor-parts';
 
-type Upload = Pick<ChatComposerProps, 'place' | 'parts' | 'upload' | 'onError'>;
-
-interface Batch {
-  /** The draft that it is for. */
-  place: string;
-  names: readonly string[];
-}
+type Upload = Pick<ChatComposerProps, 'parts' | 'upload' | 'onError'>;
 
 /** Uploads files and attaches them; a request for a picture or video refers to the pictures among them. */
 export function useAddedFiles(editor: LexicalEditor | undefined, upload: Upload) {
   const newest = useNewest(upload);
-  const [batches, setBatches] = useState<readonly Batch[]>([]);
-
-  const add = async (files: readonly File[]) => {
+  return async (files: readonly File[]) => {
     if (files.length === 0 || !editor) return;
-    const batch = { place: upload.place, names: files.map(({ name }) => name) };
-    setBatches((before) => [...before, batch]);
     const uploads = await upload.upload(files);
-    setBatches((before) => before.filter((other) => other !== batch));
     if (uploads.length === 0) return;
     const asked = newest().parts.find(isCreation);
     const pictures = uploads.filter(isImage).map(({ id }) => id);
@@ -37,5 +25,4 @@ export function useAddedFiles(editor: LexicalEditor | undefined, upload: Upload)
     );
     editor.focus();
   };
-  return { add, incoming: batches.flatMap(({ place, names }) => (place === upload.place ? names : [])) };
 }

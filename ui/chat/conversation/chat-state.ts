@@ -22,6 +22,12 @@ export interface DraftPlace {
   context: FileReference | undefined;
 }
 
+/** Files on their way to a draft, which may move meanwhile. */
+interface ChatUploads extends DraftPlace {
+  id: string;
+  names: readonly string[];
+}
+
 /** What the composer shows: the draft of the open conversation, or of a file in it. */
 interface ComposerState {
   /** The text parts, joined. */
@@ -84,8 +90,8 @@ export interface ChatState {
   writtenAhead: string;
   /** An exclusive task runs; others are refused. */
   busy: boolean;
-  /** Where files are on their way to, once for each choice of files. */
-  uploading: readonly DraftPlace[];
+  /** One for each choice of files. */
+  uploading: readonly ChatUploads[];
   /** A recording is being made, written down or waits to be recovered. */
   dictating: boolean;
   /** Text of the alert. */

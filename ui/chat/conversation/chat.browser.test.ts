@@ -231,6 +231,17 @@ test('files on their way keep nobody from another chat, and end in the draft tha
   expect([text, attachments.map(({ name }) => name)]).toEqual(['See these', ['one.png', 'two.png']]);
 });
 
+test('whoever looks at a file of a new chat waits for no other one, and those on their way come along', async () => {
+  await open(null);
+  const go = hold('POST /api/chat/images');
+  const uploading = chat.files.uploadChatFiles([new File(['1'], 'one.png')]);
+  await chat.files.openChatFile({ id: 'menu', kind: 'attachment' });
+  go();
+  await uploading;
+  chat.files.closeFileViewer();
+  expect(chat.store.getState().composer.attachments.map(({ name }) => name)).toEqual(['one.png']);
+});
+
 test.each<[string, string | null, () => Promise<unknown>]>([
   ['with its chat', 'gone', () => chat.history.remove('gone')],
   [
@@ -420,8 +431,11 @@ test('a question about a file stays while one looks at its versions, unless one 
   const record = { id: 'new', name: 'menu.md', mime: '', kind: 'md', history: versions };
   chat.store.setState({ file: file && { ...file, record } });
   write('Half a question');
+  const uploading = chat.files.uploadChatFiles([new File(['1'], 'one.png')]);
   show('between');
-  expect(typed()).toBe('Half a question');
+  await uploading;
+  const { text, attachments } = chat.store.getState().composer;
+  expect([text, attachments.map(({ name }) => name)]).toEqual(['Half a question', ['one.png']]);
   show('old');
   expect(typed()).toBe('About the first');
   show('between');

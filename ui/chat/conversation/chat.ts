@@ -1,5 +1,6 @@
 import type { useDictation } from '@varnok/shell/dictation/use-dictation';
 import type { ApplicationLayoutContext } from '@varnok/shell/layout/layout-context';
+import { isField } from '@varnok/shell/lib/is-focus-free';
 import { isLetter } from '@varnok/shell/lib/is-letter';
 import { writeOn } from '@varnok/shell/lib/write-on';
 import type { Following } from '@varnok/shell/thread/following';
@@ -86,8 +87,7 @@ export class Chat {
    * The next blank would press "Close viewer", and the half sentence be lost.
    */
   readonly passLetters = (event: KeyboardEvent) => {
-    const isField = (event.target as Element).matches('input, textarea, select, [contenteditable="true"]');
-    if (isLetter(event) && !event.defaultPrevented && !isField) this.typeOn();
+    if (isLetter(event) && !event.defaultPrevented && !isField(event.target as Element)) this.typeOn();
   };
 
   /** Answers the function that ends it. */

@@ -11,6 +11,7 @@ import {
   readDraftRecord,
   textOf,
   withDraft,
+  withNextVersion,
 } from './drafts';
 
 const STORE_MS = 150;
@@ -83,6 +84,19 @@ export function createComposerDrafts(chat: Chat) {
     chat.unsent.sweep();
   };
 
+  /** What is written about one version of a file is about another from now on, as are the files on their way there. */
+  const moveToVersion = (from: FileReference, to: FileReference) => {
+    const { id } = store.getState();
+    storeDraft();
+    changeRecord(id, (record) => withNextVersion(record, from, to));
+    const isMoved = ({ context }: Pick<DraftPlace, 'context'>) => fileContextKey(context) === fileContextKey(from);
+    store.setState(({ composer, uploading }) => ({
+      // The editor keeps its words, and the user goes on writing them.
+      composer: isMoved(composer) ? { ...composer, context: to } : composer,
+      uploading: uploading.map((each) => (each.conversation === id && isMoved(each) ? { ...each, context: to } : each)),
+    }));
+  };
+
   /** What the editor holds after a change. */
   const setParts = (parts: readonly ChatPart[]) => {
     const ids = new Set(parts.flatMap((part) => (part.type === 'file' ? [part.id] : [])));
@@ -113,11 +127,15 @@ export function createComposerDrafts(chat: Chat) {
       const record = readRecord(from);
       changeRecord(to, () => record);
       removeRecord(from);
+      store.setState(({ uploading }) => ({
+        uploading: uploading.map((each) => (each.conversation === from ? { ...each, conversation: to } : each)),
+      }));
     },
     composerPlace,
     isInComposer,
     storeDraft,
     loadDraftIntoComposer,
+    moveToVersion,
     setParts,
     writeAhead,
     changeDraft,

@@ -1,6 +1,6 @@
 import type { ChatUpload, FileRecord, FileReference } from '@varnok/desktop/shared/service-records';
 import type { Chat } from './chat';
-import { draftOf, fileContextKey, hasContent, withNextVersion } from './drafts';
+import { draftOf, fileContextKey, hasContent } from './drafts';
 import { createUploads, withUploads } from './uploads';
 
 /** Files of the conversation: sent with messages, and open beside them. */
@@ -24,7 +24,7 @@ interface ChatFiles {
 
 export function createFiles(chat: Chat): ChatFiles {
   const { store, drafts, conversations } = chat;
-  const { uploadChatFiles, settled } = createUploads(chat);
+  const uploadChatFiles = createUploads(chat);
   let opener: Element | null = null;
 
   /** Each file has a draft of its own; the first one begins with the file in it. */
@@ -42,10 +42,7 @@ export function createFiles(chat: Chat): ChatFiles {
   const takeDraftAlong = (reference: FileReference): boolean => {
     const { id, composer, dictating } = store.getState();
     if (!composer.context || dictating || hasContent(draftOf(drafts.readRecord(id), reference))) return false;
-    const from = composer.context;
-    drafts.storeDraft();
-    drafts.changeRecord(id, (record) => withNextVersion(record, from, reference));
-    store.setState({ composer: { ...composer, context: reference } });
+    drafts.moveToVersion(composer.context, reference);
     return true;
   };
 
@@ -74,9 +71,8 @@ export function createFiles(chat: Chat): ChatFiles {
       return hasContent(draft) && !draft.send;
     });
     if (!written) return;
-    const next = withNextVersion(record, written.reference, reference);
-    drafts.changeRecord(id, () => next);
-    drafts.loadDraftIntoComposer(draftOf(next, reference), reference);
+    drafts.moveToVersion(written.reference, reference);
+    drafts.loadDraftIntoComposer(draftOf(drafts.readRecord(id), reference), reference);
   };
 
   const dockFile = (wantsDock: boolean) => {
@@ -109,9 +105,6 @@ export function createFiles(chat: Chat): ChatFiles {
     const asked = control ?? document.activeElement;
     if (store.getState().id === null) {
       const isHere = conversations.stay();
-      // The files on their way still belong to the chat without a name.
-      await settled();
-      if (!isHere()) return;
       // Addresses of files name their conversation.
       const isMade = await conversations.runExclusive(async () => {
         await conversations.createFromNew(isHere);

@@ -4,7 +4,6 @@ import { watch } from '@varnok/shell/lib/watch';
 import { requestFileRecord } from '@varnok/shell/viewers/use-file-record';
 import type { Chat } from './chat';
 import type { ChatState } from './chat-state';
-import { withNextVersion } from './drafts';
 
 const madeBy = ({ files = [], generated }: Partial<ChatMessage>) =>
   [...files, generated].flatMap((file) => file?.id ?? []);
@@ -56,10 +55,8 @@ export function followNextVersion(chat: Chat): () => void {
     const next = history.findLast((version) => isNewest || made(now).includes(version.id))?.reference;
     if (!next || next.id === reference.id || now.composer.pending || now.dictating) return;
     if (now.id !== id || now.file?.reference !== reference) return;
-    drafts.storeDraft();
-    drafts.changeRecord(id, (before) => withNextVersion(before, reference, next));
-    // The editor keeps its words, and the user goes on writing them.
-    store.setState({ file: { ...now.file, reference: next }, composer: { ...now.composer, context: next } });
+    drafts.moveToVersion(reference, next);
+    store.setState({ file: { ...now.file, reference: next } });
   };
   return watch(store, occasion, () => void look().catch(() => undefined));
 }

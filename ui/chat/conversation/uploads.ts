@@ -21,17 +21,17 @@ export function createUploads(chat: Chat) {
   const { store, drafts } = chat;
   let running: Promise<unknown> = Promise.resolve();
 
-  /** Neither deleted meanwhile nor a temporary chat that was left. */
-  const isWanted = (place: DraftPlace) =>
-    store.getState().uploading.includes(place) && !chat.temporary.isFinished(place.conversation);
+  /** Where the files are wanted by now: nowhere once their chat was deleted, or left as a temporary one. */
+  const placeOf = (id: string): DraftPlace | undefined =>
+    store.getState().uploading.find((each) => each.id === id && !chat.temporary.isFinished(each.conversation));
 
-  const uploadAll = async (place: DraftPlace, files: readonly File[]): Promise<ChatUpload[]> => {
-    const isTemporary = place.conversation === readTemporaryChat(chat.user)?.id;
-    const conversation = isTemporary ? (place.conversation ?? undefined) : undefined;
+  const uploadAll = async (id: string, files: readonly File[]): Promise<ChatUpload[]> => {
+    const temporary = readTemporaryChat(chat.user)?.id;
+    const conversation = temporary === placeOf(id)?.conversation ? temporary : undefined;
     const uploads: ChatUpload[] = [];
     const problems: string[] = [];
     for (const file of files) {
-      if (!isWanted(place)) return [];
+      if (!placeOf(id)) return [];
       const problem = sizeProblem(file);
       if (problem) {
         problems.push(`${file.name || 'Pasted image'} can’t be attached. ${problem}`);
@@ -49,49 +49,54 @@ export function createUploads(chat: Chat) {
         problems.push(error.message);
       }
     }
-    if (!isWanted(place)) return [];
+    if (!placeOf(id)) return [];
     if (problems.length > 0) chat.showError(problems.join('\n'));
     return uploads;
   };
 
   /** `editor`: the one that takes them, unless the user is elsewhere by then. */
-  const uploadTo = async (place: DraftPlace, files: readonly File[], editor: unknown): Promise<ChatUpload[]> => {
+  const uploadTo = async (id: string, files: readonly File[], editor: unknown): Promise<ChatUpload[]> => {
+    const chosen = placeOf(id);
+    if (!chosen) return [];
     const { composer } = store.getState();
-    const draft = drafts.isInComposer(place) ? composer : draftOf(drafts.readRecord(place.conversation), place.context);
+    const draft = drafts.isInComposer(chosen)
+      ? composer
+      : draftOf(drafts.readRecord(chosen.conversation), chosen.context);
     const problem = countProblem(draft, files);
     if (problem) {
       chat.showError(problem);
       return [];
     }
     chat.temporary.touchTemporaryChat();
-    const uploads = await uploadAll(place, files);
+    const uploads = await uploadAll(id, files);
+    const place = placeOf(id);
+    if (!place || uploads.length === 0) return [];
     if (drafts.isInComposer(place) && editor && editor === chat.surroundings?.editor()) {
       uploads.forEach(drafts.know);
       return uploads;
     }
     // The user is elsewhere by now, or was in Code; the files wait where they were dropped.
-    if (uploads.length > 0) drafts.changeDraft(place, (before) => withUploads(before, uploads));
+    drafts.changeDraft(place, (before) => withUploads(before, uploads));
     return [];
   };
 
   /** Answers those that the editor may now name. What is dropped while others are on their way comes after them. */
-  const uploadChatFiles = (files: readonly File[]): Promise<ChatUpload[]> => {
+  return (files: readonly File[]): Promise<ChatUpload[]> => {
     const { busy, composer } = store.getState();
     if (busy || composer.pending) return Promise.resolve([]);
-    const place = drafts.composerPlace();
+    const id = crypto.randomUUID();
     const editor = chat.surroundings?.editor();
-    store.setState(({ uploading }) => ({ uploading: [...uploading, place], error: '' }));
+    const upload = { id, names: files.map(({ name }) => name), ...drafts.composerPlace() };
+    store.setState(({ uploading }) => ({ uploading: [...uploading, upload], error: '' }));
     const task = running
-      .then(() => uploadTo(place, files, editor))
+      .then(() => uploadTo(id, files, editor))
       .finally(() => {
-        store.setState(({ uploading }) => ({ uploading: uploading.filter((other) => other !== place) }));
+        store.setState(({ uploading }) => ({ uploading: uploading.filter((each) => each.id !== id) }));
         chat.unsent.sweep();
       });
     running = task;
     return task;
   };
-
-  return { uploadChatFiles, settled: () => running };
 }
 
 function countProblem(

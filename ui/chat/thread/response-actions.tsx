@@ -50,7 +50,7 @@ export function ResponseActions({ message, failed, versions }: ResponseActionsPr
           Sources <small>{sources.length}</small>
         </button>
       )}
-      {text && <CopyResponseButton text={withSourceAddresses(message)} onError={chat.showError} />}
+      {text && <CopyResponseButton message={message} />}
       {retry && (
         <button
           type="button"
@@ -68,19 +68,21 @@ export function ResponseActions({ message, failed, versions }: ResponseActionsPr
   );
 }
 
-function CopyResponseButton({ text, onError }: { text: string; onError: (text: string) => void }) {
+function CopyResponseButton({ message }: Pick<ResponseActionsProps, 'message'>) {
+  const chat = useChat();
+  const { text } = message;
   const [isShown, copied] = useCopied(2000);
   const last = useRef('');
   const isCopied = isShown && last.current === text;
   const copy = ({ currentTarget }: MouseEvent) => {
     const answer = currentTarget.closest('article')?.querySelector<HTMLElement>('.answer');
     if (!answer) return;
-    copyFormatted(text, answer).then(
+    copyFormatted(withSourceAddresses(message), answer).then(
       () => {
         last.current = text;
         copied();
       },
-      () => onError('Could not copy. Select and copy the text instead.'),
+      () => chat.showError('Could not copy. Select and copy the text instead.'),
     );
   };
   const label = isCopied ? 'Response copied' : 'Copy response';

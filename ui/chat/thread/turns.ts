@@ -11,7 +11,7 @@ export interface Turn {
   introduces: boolean;
 }
 
-export const showsSomething = ({ text, generated, video, files }: ChatMessage) =>
+const showsSomething = ({ text, generated, video, files }: ChatMessage) =>
   text.trim() !== '' || generated !== undefined || video?.result !== undefined || (files?.length ?? 0) > 0;
 
 /** The conversation as it is read. Turns in which nothing changed stay the same objects. */

@@ -1,5 +1,5 @@
 import type { CreateEdge, CreateGraph, CreateNode } from '@varnok/desktop/shared/service-records';
-import { putBack } from '../graph/edit-graph';
+import { putBack } from '../graph/put-back';
 import { saveGraph } from '../session/save-session';
 import { canAct, type Studio, type StudioState } from '../studio';
 

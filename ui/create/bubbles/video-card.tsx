@@ -1,7 +1,8 @@
 import type { CreateNode, CreateReference } from '@varnok/desktop/shared/service-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { chatFileUrl } from '@varnok/shell/viewers/file-urls';
-import { connectResult, isLocked } from '../actions/node-actions';
+import { connectResult } from '../actions/new-nodes';
+import { isLocked } from '../actions/node-actions';
 import { frameUrl } from '../session/create-requests';
 import { useStudio, useStudioState } from '../studio';
 import type { BubbleBody } from './bubble-body';

@@ -1,7 +1,8 @@
 import type { CreateGraph, CreateNode } from '@varnok/desktop/shared/service-records';
 import { expect, test } from 'vitest';
-import { bendEdge, changeNode, connect, disconnect, leadAllWords, putBack, putNodes, removeNodes } from './edit-graph';
+import { bendEdge, changeNode, connect, disconnect, leadAllWords, putNodes, removeNodes } from './edit-graph';
 import { readGraph } from './graph-records';
+import { putBack } from './put-back';
 
 const node = (id: string, more: Partial<CreateNode> = {}): CreateNode => ({ id, x: 0, y: 0, kind: 'image', ...more });
 const made = node('made', { key: 'paid' });

@@ -1,5 +1,4 @@
 import type { CreateEdge, CreateGraph, CreateNode } from '@varnok/desktop/shared/service-records';
-import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { edgeKey, isMaker, isPlace, NODE_WIDTH, onWholeUnits, type Point } from './graph-records';
 import type { AssetOf } from './plan-run';
 
@@ -23,72 +22,6 @@ export function removeNodes(graph: CreateGraph, ids: ReadonlySet<string>): Creat
   const nodes = graph.nodes.filter(({ id }) => !ids.has(id));
   if (nodes.length === graph.nodes.length) return graph;
   return { nodes, edges: graph.edges.filter(({ from, to }) => !ids.has(from) && !ids.has(to)) };
-}
-
-/**
- * Takes a change back, field by field, where the graph is still as that left it; the same graph when it is so nowhere.
- * Given the other way round, it makes the change again.
- */
-export function putBack(graph: CreateGraph, before: CreateGraph, after: CreateGraph): CreateGraph {
-  const find = ({ nodes }: CreateGraph, { id }: CreateNode) => nodes.find((node) => node.id === id);
-  const kept = graph.nodes.flatMap((node) => {
-    const [old, left] = [find(before, node), find(after, node)];
-    if (!left || old === left) return node;
-    if (old) return formerNode(node, old, left);
-    return isSame(withoutLost(node), withoutLost(left)) ? [] : node;
-  });
-  const nodes = [...kept, ...before.nodes.filter((old) => !find(after, old) && !find(graph, old))];
-  const isThere = ({ from, to }: CreateEdge) => [from, to].every((end) => nodes.some(({ id }) => id === end));
-
-  const sameIn = (all: readonly CreateEdge[], edge: CreateEdge) => all.find((each) => edgeKey(each) === edgeKey(edge));
-  const edges = graph.edges.filter(isThere).flatMap((edge) => {
-    const [old, left] = [sameIn(before.edges, edge), sameIn(after.edges, edge)];
-    return !left || isSame(old, left) || !isSame(edge, left) ? edge : (old ?? []);
-  });
-  // Each at its old place: their order is that of what flows in.
-  const placeOf = (edge: CreateEdge) => before.edges.findIndex((each) => edgeKey(each) === edgeKey(edge));
-  for (const [at, edge] of before.edges.entries()) {
-    if (sameIn(after.edges, edge) || sameIn(edges, edge) || !isThere(edge)) continue;
-    const next = edges.findIndex((each) => placeOf(each) > at);
-    edges.splice(next === -1 ? edges.length : next, 0, edge);
-  }
-  return isSameList(nodes, graph.nodes) && isSameList(edges, graph.edges) ? graph : { nodes, edges };
-}
-
-const isSameList = <T>(a: readonly T[], b: readonly T[]) =>
-  a.length === b.length && a.every((item, at) => item === b[at]);
-
-/** As the service would tell them, without members that are undefined. */
-function isSame(a: unknown, b: unknown): boolean {
-  const [one, other]: unknown[] = JSON.parse(JSON.stringify([a, b]));
-  return shareEqual(one, other) === one;
-}
-
-/** A request that got lost was no change. */
-const withoutLost = ({ lost: _, ...node }: CreateNode) => node;
-
-const hasSamePicture = (a: CreateNode, b: CreateNode) => a.key === b.key && isSame(a.attachment, b.attachment);
-/** All that tells of one picture changes together. */
-const PICTURE: ReadonlySet<string> = new Set<keyof CreateNode>([
-  'key',
-  'prompt',
-  'settings',
-  'refs',
-  'before',
-  'attachment',
-  'name',
-]);
-
-function formerNode(node: CreateNode, old: CreateNode, left: CreateNode): CreateNode {
-  const isOtherPicture = !hasSamePicture(old, left);
-  const now: Record<string, unknown> = { ...node };
-  const [was, is]: Record<string, unknown>[] = [withoutLost(old), withoutLost(left)];
-  const fields = Object.keys({ ...was, ...is }).filter((field) =>
-    isOtherPicture && PICTURE.has(field)
-      ? hasSamePicture(node, left)
-      : !isSame(was?.[field], is?.[field]) && isSame(now[field], is?.[field]),
-  );
-  return fields.length === 0 ? node : { ...node, ...Object.fromEntries(fields.map((field) => [field, was?.[field]])) };
 }
 
 /**

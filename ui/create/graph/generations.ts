@@ -4,8 +4,7 @@ import type {
   CreateReference,
   CreateSession,
 } from '@varnok/desktop/shared/service-records';
-import { shareEqual } from '@varnok/shell/lib/share-equal';
-import { earlierResult, hasFailed, resultOf, runOf } from './graph-records';
+import { earlierResult, hasFailed, isSameRecord, resultOf, runOf } from './graph-records';
 
 type Runs = Pick<CreateSession, 'runs'>;
 
@@ -64,6 +63,5 @@ export function takeBackFailed(session: Runs, node: CreateNode): CreateNode {
 export function lostKey({ lost }: CreateNode, wanted: Wanted): string | undefined {
   if (!lost) return undefined;
   const { key, prompt, settings, refs } = lost;
-  const asked = { prompt, settings, refs };
-  return shareEqual(asked, wanted) === asked ? key : undefined;
+  return isSameRecord({ prompt, settings, refs }, wanted) ? key : undefined;
 }

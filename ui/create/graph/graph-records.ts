@@ -8,6 +8,7 @@ import {
   isPendingState,
 } from '@varnok/desktop/shared/service-records';
 import { clampNumber, isRecord } from '@varnok/desktop/shared/values';
+import { shareEqual } from '@varnok/shell/lib/share-equal';
 
 export interface Point {
   x: number;
@@ -66,6 +67,12 @@ export const isPicture = (result: CreateReference | undefined) => result !== und
 export const isVideo = (result: CreateReference | undefined) => result?.kind === 'video';
 
 export const edgeKey = ({ from, to }: Pick<CreateEdge, 'from' | 'to'>) => from + to;
+
+/** Whether two values are the same once they are stored, without members that are undefined. */
+export function isSameRecord(a: unknown, b: unknown): boolean {
+  const [one, other]: unknown[] = JSON.parse(JSON.stringify([a, b]));
+  return shareEqual(one, other) === one;
+}
 
 /** A stored graph without what can't be drawn: it may come from another version, or be damaged. */
 export function readGraph(value: unknown): CreateGraph {

@@ -4,7 +4,7 @@ import { isIdle, NOTHING_OPEN, type OpenSession, type Studio, showFailure } from
 import { getSession, isGone, listSessions } from './create-requests';
 import { CUT_OFF, takeCutOff } from './cut-off';
 import { flushInstructionDrafts } from './flush-texts';
-import { sessionInAddress, showRoute, showSessionRoute } from './session-route';
+import { sessionInAddress, showRoute } from './session-route';
 import { forgetTemporary, resumeTemporary, temporaryId } from './temporary-entry';
 import { unsavedTexts } from './unsaved-texts';
 import { rememberedView } from './view-memory';
@@ -101,26 +101,24 @@ function show(studio: Studio, stored: OpenSession): void {
   store.setState({ session, texts: unsavedTexts(userId, session) });
   if (takeCutOff(studio, session)) store.setState({ error: CUT_OFF });
   scene.setView(rememberedView(session.id) ?? fitCreateView(nodes, scene.size));
-  showSessionRoute(studio, session);
+  showRoute(studio, session);
   if (session.temporary) resumeTemporary(studio, session.id);
 }
 
 /** An empty canvas that the service hears of once there is something on it. */
 export function startDraft(studio: Studio): void {
   const { store, scene } = studio;
-  store.setState({
-    texts: {},
-    session: {
-      id: crypto.randomUUID(),
-      title: 'Untitled session',
-      updated_at: '',
-      revision: 0,
-      graph: { nodes: [], edges: [] },
-      runs: [],
-      draft: true,
-    },
-  });
-  showRoute(studio, 'draft=1');
+  const session: OpenSession = {
+    id: crypto.randomUUID(),
+    title: 'Untitled session',
+    updated_at: '',
+    revision: 0,
+    graph: { nodes: [], edges: [] },
+    runs: [],
+    draft: true,
+  };
+  store.setState({ texts: {}, session });
+  showRoute(studio, session);
   scene.setView(fitCreateView([], scene.size));
 }
 

@@ -1,6 +1,5 @@
 import type { CreateGraph, CreateSession, CreateSessionSummary } from '@varnok/desktop/shared/service-records';
-import { shareEqual } from '@varnok/shell/lib/share-equal';
-import { clampNodePosition } from '../graph/graph-records';
+import { clampNodePosition, isSameRecord } from '../graph/graph-records';
 import { type OpenSession, type Studio, showFailure } from '../studio';
 import { getSession, patchSession, postSession } from './create-requests';
 import { showRoute } from './session-route';
@@ -81,12 +80,8 @@ async function afterFailure(studio: Studio, { before, edited, kind, failure }: F
   return false;
 }
 
-function holds(stored: CreateSession, { draft, graph }: OpenSession): boolean {
-  if (draft) return stored.graph.nodes.length > 0;
-  // As it was sent, without members that are undefined.
-  const sent = JSON.parse(JSON.stringify(graph));
-  return shareEqual(sent, stored.graph) === sent;
-}
+const holds = (stored: CreateSession, { draft, graph }: OpenSession) =>
+  draft ? stored.graph.nodes.length > 0 : isSameRecord(graph, stored.graph);
 
 /** The service begins a session with one bubble; what else there is follows. */
 async function takeBegun(studio: Studio, stored: CreateSession, { graph }: OpenSession, kind: 'canvas' | 'settings') {
@@ -99,7 +94,7 @@ function takeNew(studio: Studio, session: CreateSession): void {
   if (session.temporary) {
     beginTemporary(studio, session.id);
   } else {
-    showRoute(studio, `s=${session.id}`);
+    showRoute(studio, session);
     listFirst(studio, session);
   }
 }

@@ -2,9 +2,10 @@ import { clientRouter } from '@varnok/shell/layout/client-router';
 import type { OpenSession, Studio } from '../studio';
 import { temporaryId } from './temporary-entry';
 
-/** Has the address name what is open; it brings the user back there. */
-export function showRoute({ gone }: Studio, query: string): void {
+/** Has the address name the open session; it brings the user back there. */
+export function showRoute({ gone }: Studio, { id, temporary, draft }: OpenSession): void {
   if (gone.aborted || location.pathname !== '/create') return;
+  const query = temporary || draft ? 'draft=1' : `s=${id}`;
   const glass = new URLSearchParams(location.search).get('glass') === 'wendle' ? '&glass=wendle' : '';
   clientRouter.replace(`/create?${query}${glass}`);
 }
@@ -15,6 +16,3 @@ export function sessionInAddress(studio: Pick<Studio, 'userId'>): string | undef
   const temporary = query.get('draft') === '1' ? temporaryId(studio) : undefined;
   return temporary ?? query.get('s') ?? undefined;
 }
-
-export const showSessionRoute = (studio: Studio, { id, temporary, draft }: OpenSession) =>
-  showRoute(studio, temporary || draft ? 'draft=1' : `s=${id}`);

@@ -22,7 +22,7 @@ export async function keepTemporaryCanvas(studio: Studio): Promise<void> {
     const kept = { ...(store.getState().session ?? session), temporary: false };
     store.setState({ session: kept });
     forgetTemporary(studio);
-    showRoute(studio, `s=${kept.id}`);
+    showRoute(studio, kept);
     listFirst(studio, kept);
   } catch (failure) {
     showFailure(studio, failure);

@@ -1,7 +1,8 @@
 import type { CreateNode } from '@varnok/desktop/shared/service-records';
 import { prefersReducedMotion } from '@varnok/shell/lib/use-reduced-motion';
 import { wheelDistance } from '@varnok/shell/lib/zoom';
-import { addNodeAt, connectTo, isLocked, nodeOf, openActionsOf, updateNode } from '../actions/node-actions';
+import { addNodeAt, connectTo } from '../actions/new-nodes';
+import { isLocked, moveNode, nodeOf, openActionsOf } from '../actions/node-actions';
 import { clampNodePosition, onWholeUnits, type Point } from '../graph/graph-records';
 import { bodyDistance } from '../scene/bubble-shape';
 import { toWorld } from '../scene/scene';
@@ -196,7 +197,7 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
       if (kind === 'move') {
         const place = onWholeUnits(draggedPlace(node, start, point));
         scene.moves.set(node.id, place);
-        await updateNode(studio, node.id, place);
+        await moveNode(studio, node.id, place);
       } else if (kind === 'connect') {
         await connectAt(node, point);
       }

@@ -1,6 +1,7 @@
 import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { isLetter } from '@varnok/shell/lib/is-letter';
-import { addNodeInMiddle, chooseNodeKind, nodeOf, openActionsOf } from '../actions/node-actions';
+import { addNodeInMiddle, chooseNodeKind } from '../actions/new-nodes';
+import { nodeOf, openActionsOf } from '../actions/node-actions';
 import { redoLast, undoLast } from '../actions/undo';
 import { controlOf } from '../bubbles/own-control';
 import { NODE_WIDTH, VIDEO_HEIGHT } from '../graph/graph-records';

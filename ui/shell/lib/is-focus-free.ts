@@ -5,9 +5,13 @@ export function focusedElement(): Element | null {
   return focused;
 }
 
+/** Whether keys pressed there are its own. */
+export const isField = (element: Element): boolean =>
+  element.matches('input, textarea, select, [contenteditable="true"]');
+
 /** True when the keyboard would go nowhere, or to a button that was only clicked. */
 export function isFocusFree(): boolean {
   const focused = focusedElement();
   if (!focused || focused === document.body) return true;
-  return !focused.matches(':focus-visible, input, textarea, select, [contenteditable="true"]');
+  return !focused.matches(':focus-visible') && !isField(focused);
 }

@@ -2,6 +2,7 @@ import type { FileRecord, FileReference } from '@varnok/desktop/shared/service-r
 import { useEffect, useRef } from 'react';
 import { Icon } from '../kit/icon';
 import { DelayedStatus } from '../kit/loading';
+import { isField } from '../lib/is-focus-free';
 import { chatFileUrl } from './file-urls';
 import { besideElement, focusableElements } from './focus-cycle';
 import { ImageViewer } from './image-viewer';
@@ -156,7 +157,7 @@ const isSelectAll = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent)
 
 /** Whether a key outside of fields is for the file. One that covers the page gets also those that nothing else has. */
 function isMeant(panel: HTMLElement, target: EventTarget | null): boolean {
-  if (!(target instanceof Element) || target.matches('input, [contenteditable="true"]')) return false;
+  if (!(target instanceof Element) || isField(target)) return false;
   return panel.contains(target) || (target === document.body && panel.ariaModal === 'true');
 }
 
@@ -167,6 +168,7 @@ function reveal(version: HTMLElement | null) {
   room.observe(version.parentElement);
   return () => room.disconnect();
 }
+
 const iconOf = (kind: string | undefined) => (kind === 'image' || kind === 'video' ? kind : 'file');
 
 /** Tab goes round the panel and the composer before it, never into what they cover. */
