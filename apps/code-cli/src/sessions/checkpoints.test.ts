@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFile, mkdir, readdir, readFile, stat, symlink, utimes, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readdir, readFile, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { testFolder } from '@varnok/common/test-folder';
@@ -46,6 +46,25 @@ test('of two sessions’ commands that ran at once, each takes back its own', as
   expect(await Promise.all([endShort(), endLong()])).toEqual([['b.txt'], ['a.txt']]);
   await undo(long);
   expect([await read('a.txt'), await read('b.txt')]).toEqual(['a', 'B']);
+});
+
+test('what a command changed can be undone though a session that worked beside it was deleted meanwhile', async () => {
+  const [session, other] = [openSession('ses_a'), openSession('ses_b')];
+  const end = await runCommand(session);
+  const content = Buffer.from('theirs');
+  const checkpoints = createCheckpoints({
+    session: other,
+    turn: 't',
+    store: storeOf(other),
+    cache,
+    enabled: () => true,
+  });
+  await checkpoints.of(file('b.txt'), null, { content, mode: 0o644 });
+  for (const name of ['a.txt', 'b.txt']) await writeFile(file(name), content);
+  await rm(storeOf(other), { recursive: true });
+  expect(await end()).toEqual(['a.txt']);
+  await undo(session);
+  expect(await readdir(folder)).toEqual(['b.txt']);
 });
 
 /** Tests write a report line by line; beside them another session’s command pulls, say. */

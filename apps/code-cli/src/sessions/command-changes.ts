@@ -148,20 +148,19 @@ async function changesOf(
   const [first, last] = [await keepState(store, before), await currentState(store, path, paths)];
   const all = others.filter((each) => each.path === path);
   // Some may have been made before the file was remembered.
-  let writes = all.slice(all.findLastIndex((write) => same(first, write.after)) + 1);
-  let steps = stepsBeside(writes, first, last, from);
-  if (steps.length > 0) {
-    // Who goes on writing a file, a report for example, also wrote what was seen after another's command,
-    // unless that one had changed it before this one began.
-    const isTheirs = ({ command, before: old }: OtherWrite) => !command || (command.from < from && !same(first, old));
-    for (const write of writes.toReversed()) if (!isTheirs(write)) write.command?.giveBack();
-    writes = writes.filter(isTheirs);
-    steps = stepsBeside(writes, first, last, from);
-  }
+  const seen = all.slice(all.findLastIndex((write) => same(first, write.after)) + 1);
+  // What others wrote alone isn't needed here, and may be gone with their session.
+  if (stepsBeside(seen, first, last, from).length === 0) return [];
+  // Who goes on writing a file, a report for example, also wrote what was seen after another's command,
+  // unless that one had changed it before this one began.
+  const isTheirs = ({ command, before: old }: OtherWrite) => !command || (command.from < from && !same(first, old));
+  for (const write of seen.toReversed()) if (!isTheirs(write)) write.command?.giveBack();
+  const writes = seen.filter(isTheirs);
   for (const write of writes) {
     await copyState(store, write.store, write.before);
     await copyState(store, write.store, write.after);
   }
+  const steps = stepsBeside(writes, first, last, from);
   return steps.map((step) => ({ turn, path, ...step, command: true, ...(ignored ? { ignored } : {}) }));
 }
 
