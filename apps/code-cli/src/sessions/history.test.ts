@@ -230,7 +230,8 @@ test.each([
   expect(diffs.map(({ patch }) => patch.match(/^[-+].*/gm))).toEqual([expected]);
 });
 
-test('redo right after a kill in the middle of an undo brings everything back', async () => {
+/** A session that a kill has left in the middle of an undo. */
+async function killedInUndo() {
   const [folder, store] = [await testFolder(), await testFolder()];
   const { session, host } = sessionIn(folder, store);
   const path = join(folder, 'a.txt');
@@ -238,12 +239,32 @@ test('redo right after a kill in the middle of an undo brings everything back', 
   await writeFile(path, 'new');
   const files = [{ path, from: await state('new'), to: await state('old') }];
   session.keep({ set: { stepsBack: [{ message: 't', files, unfinished: true }] } });
+  return { folder, store, session, host, read: () => readFile(path, 'utf8') };
+}
+
+test('redo right after a kill in the middle of an undo brings everything back', async () => {
+  const { store, session, host, read } = await killedInUndo();
   finishStepBack(session, store);
   // Nor may a message begin a task among half of the files.
   expect(isMoving(session)).toBe(true);
   await redo(host, session);
   await commandsEnded(session);
-  expect([await readFile(path, 'utf8'), session.records.stepsBack]).toEqual(['new', []]);
+  expect([await read(), session.records.stepsBack]).toEqual(['new', []]);
+});
+
+test('what is still undone after a kill is not taken for the work of another session’s command', async () => {
+  const { folder, store, session, read } = await killedInUndo();
+  const other = sessionIn(folder, store).session;
+  const end = await createCheckpoints({
+    session: other,
+    turn: 't',
+    store,
+    cache: store,
+    enabled: () => true,
+  }).aroundCommand();
+  finishStepBack(session, store);
+  await commandsEnded(session);
+  expect([await read(), await end()]).toEqual(['old', []]);
 });
 
 test('what undo takes away after a command, which may be the only copy, is kept where people find it', async () => {

@@ -99,7 +99,7 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     session.keep({ set: { stepsBack: [...stepsBack, hidden], goal: setsGoal ? goalBefore : goal } });
   };
   try {
-    await moveFiles(host, session, ways, keep);
+    await moveFiles(store, session, ways, keep);
   } catch (error) {
     if (session.records.stepsBack !== stepsBack) session.keepIfPossible({ set: { stepsBack, goal } });
     throw error;
@@ -144,18 +144,12 @@ export function finishStepBack(session: Session, store: string): void {
   if (!step?.unfinished) return;
   // What the user has changed since stays.
   const files = step.files.map((file): Return => ({ ...file, command: true }));
-  const finish = async () => {
-    moving.add(session);
-    try {
-      await bringBack(store, session.directory, files);
-      markStepBack(session, false);
-    } catch {
-      // The next start tries it again.
-    } finally {
-      moving.delete(session);
-    }
-  };
-  waitFor(session, finish());
+  const finish = moveFiles(store, session, files).then(() => markStepBack(session, false));
+  // The next start tries it again.
+  waitFor(
+    session,
+    finish.catch(() => {}),
+  );
 }
 
 /** Notes whether the files of the last step back are still being moved. */
@@ -196,7 +190,7 @@ export async function redo(host: CodeHost, session: Session): Promise<void> {
   let plan = NOTHING;
   try {
     // After a kill in between, the session still shows the step back.
-    await moveFiles(host, session, ways, (made) => {
+    await moveFiles(host.sessions.filesFolder(session.id), session, ways, (made) => {
       plan = made;
       markStepBack(session, true);
     });
@@ -245,12 +239,11 @@ const moving = new WeakSet<Session>();
 export const isMoving = (session: Session) => moving.has(session);
 
 async function moveFiles(
-  host: CodeHost,
+  store: string,
   session: Session,
   ways: Return[],
-  planned: (plan: Plan) => unknown,
+  planned: (plan: Plan) => unknown = () => {},
 ): Promise<void> {
-  const store = host.sessions.filesFolder(session.id);
   const tell = (moves: StepBack['files']) => {
     for (const { path, from, to } of moves) tellOthers(session, { store, path, before: from, after: to });
   };
