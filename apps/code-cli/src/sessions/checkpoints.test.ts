@@ -4,12 +4,14 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, describe, expect, test } from 'vitest';
+import { bringBack } from './bring-back';
+import { changesAsDiffs } from './change-diffs';
 import { createCheckpoints } from './checkpoints';
 import { userSaves } from './command-changes';
 import { openInterrupted, settleCommands } from './interrupted-commands';
 import { Session, type SessionRecords } from './session';
-import { bringBack, changesAsDiffs, waysBack } from './snapshots';
 import { commandsEnded } from './unsettled';
+import { waysBack } from './ways-back';
 
 let folder: string;
 let cache: string;

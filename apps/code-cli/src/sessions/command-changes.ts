@@ -8,10 +8,11 @@ import { type FileContent, readContent } from '../files/file-content';
 import type { ChangedFile } from '../files/folder-mark';
 import { storesIn } from '../files/folder-memory';
 import { behindLinks } from '../files/paths';
+import { currentState, FILES_AT_ONCE, keepState, same } from './file-states';
 import { noteSecrets } from './kept-secrets';
 import { noteWriter } from './known-files';
+import { keepFolders } from './place-file';
 import type { FileChange, FileState, Session, Write } from './session';
-import { currentState, keepFolders, keepState, same } from './snapshots';
 
 /*
  * What is different after a command is taken for its work, but for what other sessions did in the
@@ -103,7 +104,6 @@ interface EndedCommand {
   others: readonly OtherWrite[];
 }
 
-const FILES_AT_ONCE = 32;
 /** Of more only a few are named anyway. */
 const MAX_LOST = 100;
 

@@ -7,10 +7,10 @@ import { expect, test } from 'vitest';
 import { readContent } from '../files/file-content';
 import type { CodeHost } from '../host/code-host';
 import { createCheckpoints } from './checkpoints';
+import { keepState } from './file-states';
 import { changesBetween, finishStepBack, isMoving, redo, undo } from './history';
 import { forgetPutAside } from './put-aside';
 import { Session, type SessionRecords } from './session';
-import { keepState } from './snapshots';
 import { commandsEnded } from './unsettled';
 
 const COMMITTED = 'Commits stay in the history: undo takes back files only.';

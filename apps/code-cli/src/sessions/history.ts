@@ -7,16 +7,18 @@ import { messageOf } from '@varnok/desktop/shared/values';
 import { type StagedFile, stagedContent } from '../files/git';
 import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
+import { bringBack, type Plan } from './bring-back';
+import { changesAsDiffs } from './change-diffs';
 import { tellOthers } from './command-changes';
 import { noteSecrets } from './kept-secrets';
 import { leftNowhere, perhapsLast, putAside, thrownAway } from './put-aside';
 import { objectiveOf, restoredDraft } from './restored-draft';
-import type { FileChange, Session, StepBack } from './session';
-import { bringBack, changesAsDiffs, type Plan, type Return, waysBack } from './snapshots';
+import type { FileChange, Move, Session } from './session';
 import { restoreStashes } from './stashes';
 import { stillStaged } from './still-staged';
 import { nameSession, titleOf, titleOfFork } from './title';
 import { commandsEnded, waitFor } from './unsettled';
+import { reversed, type WayBack, waysBack } from './ways-back';
 
 const STAYED = 'Some of what commands changed may have stayed: not all of it could be remembered.';
 
@@ -143,12 +145,12 @@ export function finishStepBack(session: Session, store: string): void {
   const step = session.records.stepsBack.at(-1);
   if (!step?.unfinished) return;
   // What the user has changed since stays.
-  const files = step.files.map((file): Return => ({ ...file, command: true }));
-  const finish = moveFiles(store, session, files).then(() => markStepBack(session, false));
-  // The next start tries it again.
+  const files = step.files.map((file): WayBack => ({ ...file, command: true }));
+  const finished = () => markStepBack(session, false);
+  // What fails is tried again at the next start.
   waitFor(
     session,
-    finish.catch(() => {}),
+    moveFiles(store, session, files).then(finished, () => {}),
   );
 }
 
@@ -163,7 +165,7 @@ function markStepBack(session: Session, unfinished: boolean): void {
  * Files that the agent only brought out of the middle of a merge, which is complete by now. Back
  * there they would hold both sides and Git's marks between them, for the next commit to take.
  */
-async function mergedFiles(store: string, ways: readonly Return[]): Promise<Set<string>> {
+async function mergedFiles(store: string, ways: readonly WayBack[]): Promise<Set<string>> {
   const found = await inGroups(ways, 32, async ({ path, to }) => {
     if (!to || !isHalfMerged(await readFile(join(store, to.hash)))) return [];
     const staged = await stagedContent(path);
@@ -186,11 +188,10 @@ export async function redo(host: CodeHost, session: Session): Promise<void> {
   await comesToRest(host, session);
   const step = session.records.stepsBack.at(-1);
   if (!step) throw new Error('There is nothing to redo.');
-  const ways = step.files.map(({ path, from, to }) => ({ path, from: to, to: from }));
   let plan = NOTHING;
   try {
     // After a kill in between, the session still shows the step back.
-    await moveFiles(host.sessions.filesFolder(session.id), session, ways, (made) => {
+    await moveFiles(host.sessions.filesFolder(session.id), session, reversed(step.files), (made) => {
       plan = made;
       markStepBack(session, true);
     });
@@ -241,13 +242,13 @@ export const isMoving = (session: Session) => moving.has(session);
 async function moveFiles(
   store: string,
   session: Session,
-  ways: Return[],
+  ways: readonly WayBack[],
   planned: (plan: Plan) => unknown = () => {},
 ): Promise<void> {
-  const tell = (moves: StepBack['files']) => {
+  const tell = (moves: readonly Move[]) => {
     for (const { path, from, to } of moves) tellOthers(session, { store, path, before: from, after: to });
   };
-  let begun: StepBack['files'] = [];
+  let begun: Move[] = [];
   moving.add(session);
   try {
     const start = async (plan: Plan) => {
@@ -260,7 +261,7 @@ async function moveFiles(
     refusals.delete(session);
   } catch (error) {
     refusals.set(session, messageOf(error));
-    tell(begun.map(({ path, from, to }) => ({ path, from: to, to: from })));
+    tell(reversed(begun));
     throw error;
   } finally {
     moving.delete(session);

@@ -4,8 +4,8 @@ import { basename, dirname, join, parse, relative } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import { LINK } from '../files/file-content';
-import type { FileChange, FileState, StepBack } from './session';
-import type { Return } from './snapshots';
+import type { FileChange, FileState, Move } from './session';
+import type { WayBack } from './ways-back';
 
 /*
  * What undo takes away after a command may be the only one: the command had packed a file and deleted it,
@@ -20,8 +20,8 @@ interface Kept {
 
 interface Step {
   changes: readonly FileChange[];
-  ways: readonly Return[];
-  moves: StepBack['files'];
+  ways: readonly WayBack[];
+  moves: Move[];
   stay: readonly string[];
 }
 

@@ -4,7 +4,7 @@ import { inGroups } from '@varnok/common/in-groups';
 import { isCheckoutOf } from '../files/commits-of-others';
 import { keepList } from '../files/file-content';
 import { keptByGit, type StagedFile, stagedFiles } from '../files/git';
-import type { Session, StepBack } from './session';
+import type { Move, Session } from './session';
 
 /*
  * Undo leaves Git's index to the user. So it has to say what the next commit would take of an undone
@@ -28,7 +28,7 @@ export async function noteStaged({ session, turn, store, folder, paths }: Stagin
 }
 
 /** What is still staged of all turns that are undone, of which the last step back moved these files. */
-export async function stillStaged(session: Session, store: string, moved: StepBack['files']): Promise<StagedFile[]> {
+export async function stillStaged(session: Session, store: string, moved: readonly Move[]): Promise<StagedFile[]> {
   const visible = new Set(session.visible().map(({ id }) => id));
   const noted = (session.records.staged ?? []).filter(({ turn }) => !visible.has(turn) && session.message(turn));
   const lists = await inGroups(noted, 32, ({ paths }) =>
