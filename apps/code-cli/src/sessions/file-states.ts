@@ -10,8 +10,6 @@ export async function keepState(store: string, file: FileContent | null): Promis
   return file && { hash: await keepContent(store, file.content), mode: file.mode };
 }
 
-export const FILES_AT_ONCE = 32;
-
 /** What a state holds; null for no file. */
 export const keptContent = async (store: string, state: FileState): Promise<Buffer | null> =>
   state && readFile(join(store, state.hash));

@@ -4,6 +4,7 @@ import { inGroups } from '@varnok/common/in-groups';
 import type { DiffFile, RestoreDraft } from '@varnok/desktop/shared/code-records';
 import type { UserMessage } from '@varnok/desktop/shared/session-records';
 import { messageOf } from '@varnok/desktop/shared/values';
+import { FILES_AT_ONCE } from '../files/file-content';
 import { type StagedFile, stagedContent } from '../files/git';
 import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
@@ -166,7 +167,7 @@ function markStepBack(session: Session, unfinished: boolean): void {
  * there they would hold both sides and Git's marks between them, for the next commit to take.
  */
 async function mergedFiles(store: string, ways: readonly WayBack[]): Promise<Set<string>> {
-  const found = await inGroups(ways, 32, async ({ path, to }) => {
+  const found = await inGroups(ways, FILES_AT_ONCE, async ({ path, to }) => {
     if (!to || !isHalfMerged(await readFile(join(store, to.hash)))) return [];
     const staged = await stagedContent(path);
     return staged && !isHalfMerged(staged) ? [path] : [];

@@ -3,7 +3,7 @@ import { copyFile, mkdir, mkdtemp, readdir, realpath, rm, stat } from 'node:fs/p
 import { basename, dirname, join, parse, relative } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
-import { LINK } from '../files/file-content';
+import { FILES_AT_ONCE, LINK } from '../files/file-content';
 import type { FileChange, FileState, Move } from './session';
 import type { WayBack } from './ways-back';
 
@@ -66,7 +66,6 @@ export function perhapsLast(kept: readonly Kept[], { changes, ways, stay }: Step
 }
 
 const KEPT_MS = 31 * 24 * 3600_000;
-const COPIES_AT_ONCE = 32;
 const placeIn = (data: string) => join(data, 'undone');
 
 /** Contents that can lie in one folder, by path; null stands for a folder. */
@@ -106,7 +105,7 @@ export async function putAside(
   try {
     for (const [at, layer] of layers.entries()) {
       const top = at > 0 ? join(folder, 'Earlier versions', String(at)) : folder;
-      await inGroups([...layer], COPIES_AT_ONCE, async ([path, hash]) => {
+      await inGroups([...layer], FILES_AT_ONCE, async ([path, hash]) => {
         if (!hash) return;
         const target = join(top, relative(isInside(root, path) ? root : parse(path).root, path));
         await mkdir(dirname(target), { recursive: true });

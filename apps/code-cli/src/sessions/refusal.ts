@@ -1,8 +1,9 @@
 import { inGroups } from '@varnok/common/in-groups';
 import { decodeText } from '@varnok/common/text-encoding';
+import { FILES_AT_ONCE } from '../files/file-content';
 import { shownPath } from '../files/paths';
 import { linesIn } from '../files/same-lines';
-import { FILES_AT_ONCE, keptContent } from './file-states';
+import { keptContent } from './file-states';
 import type { FileState } from './session';
 
 /* Tells the user which changes of their own hold up undo or redo. */
