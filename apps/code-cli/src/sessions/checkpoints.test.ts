@@ -31,10 +31,9 @@ function openSession(id: string): Session {
   );
 }
 const storeOf = ({ id }: Session) => join(cache, id);
-const runCommand = (session: Session, ...elsewhere: string[]) =>
-  createCheckpoints({ session, turn: 't', store: storeOf(session), cache, enabled: () => true }).aroundCommand(
-    elsewhere,
-  );
+const checkpointsOf = (session: Session) =>
+  createCheckpoints({ session, turn: 't', store: storeOf(session), cache, enabled: () => true });
+const runCommand = (session: Session, ...elsewhere: string[]) => checkpointsOf(session).aroundCommand(elsewhere);
 const undo = (session: Session) => bringBack(storeOf(session), folder, waysBack(session.changes));
 
 test('of two sessions’ commands that ran at once, each takes back its own', async () => {
@@ -54,14 +53,7 @@ test('what a command changed can be undone though a session that worked beside i
   const [session, other] = [openSession('ses_a'), openSession('ses_b')];
   const end = await runCommand(session);
   const content = Buffer.from('theirs');
-  const checkpoints = createCheckpoints({
-    session: other,
-    turn: 't',
-    store: storeOf(other),
-    cache,
-    enabled: () => true,
-  });
-  await checkpoints.of(file('b.txt'), null, { content, mode: 0o644 });
+  await checkpointsOf(other).of(file('b.txt'), null, { content, mode: 0o644 });
   for (const name of ['a.txt', 'b.txt']) await writeFile(file(name), content);
   await rm(storeOf(other), { recursive: true });
   expect(await end()).toEqual(['a.txt']);
