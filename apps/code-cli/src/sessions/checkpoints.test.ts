@@ -259,6 +259,24 @@ test('what the user saves in Varnok while a command runs is not the command’s,
   expect([await read('a.txt'), await read('mine.txt')]).toEqual(['ONE!\n\ntwo\n', 'mine']);
 });
 
+test.each([
+  ['once both run', []],
+  ['before and after the second began', ['ONE!\n\ntwo\n']],
+])('what the user saves in Varnok is no part of two commands that overlap: %s', async (_, early) => {
+  const [session, other] = [openSession('ses_a'), openSession('ses_b')];
+  const save = async (text: string) => {
+    await userSaves(cache, file('a.txt'), text);
+    await writeFile(file('a.txt'), text);
+  };
+  await writeFile(file('a.txt'), 'one\n\ntwo\n');
+  const end = await runCommand(session);
+  await writeFile(file('a.txt'), 'ONE\n\ntwo\n');
+  for (const text of early) await save(text);
+  const endOther = await runCommand(other);
+  await save('ONE!\n\ntwo, mine\n');
+  expect([await end(), await endOther()]).toEqual([['a.txt'], []]);
+});
+
 test('what a command changed where it ran, outside of the project, is taken back too', async () => {
   const session = openSession('ses_a');
   const outside = await testFolder();
