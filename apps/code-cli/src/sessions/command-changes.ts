@@ -154,12 +154,8 @@ async function changesOf(
   // Some may have been made before the file was remembered: those up to the one that led to this state, and
   // those before the one that began with it.
   const end = all.findLastIndex((write) => same(first, write.after)) + 1;
-  const seen = all.slice(
-    Math.max(
-      end,
-      all.findIndex((write) => same(first, write.before)),
-    ),
-  );
+  const start = all.findIndex((write) => same(first, write.before));
+  const seen = all.slice(Math.max(start, end));
   // What others wrote alone isn't needed here, and may be gone with their session.
   if (stepsBeside(seen, first, last, from).length === 0) return [];
   // Who goes on writing a file, a report for example, also wrote what was seen after another's command,

@@ -24,7 +24,7 @@ interface Step {
   turns: ReadonlySet<string>;
   changes: readonly FileChange[];
   ways: readonly WayBack[];
-  moves: Move[];
+  moves: readonly Move[];
   stay: readonly string[];
 }
 

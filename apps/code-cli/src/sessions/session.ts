@@ -33,6 +33,7 @@ export interface SeenFile {
   path: string;
   hash: string | null;
 }
+/** A file that goes from one state to another. */
 export interface Move {
   path: string;
   from: FileState;
