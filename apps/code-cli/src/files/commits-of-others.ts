@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
+import { isText } from './file-content';
 import { mergeChange } from './line-merge';
-import { isText } from './paths';
 
 /*
  * Which commits came from elsewhere while a command ran, by the log of a

@@ -1,8 +1,8 @@
 import { isAscii } from 'node:buffer';
 import { decodeNarrow, decodeText, encodeText, encodingOf, isBroken } from '@varnok/common/text-encoding';
 import { splitLines } from '@varnok/desktop/shared/hunks';
+import { isText } from './file-content';
 import { mergeChange } from './line-merge';
-import { isText } from './paths';
 
 /* Takes back a change of a file that may have got another encoding, or other line ends, with it or since. */
 

@@ -1,5 +1,6 @@
 import { type Hunk, hunksBetween, splitLines } from '@varnok/desktop/shared/hunks';
 import { unifiedDiff } from './line-diff';
+import { closed } from './line-merge';
 import { ownChange, type TextStep } from './own-change';
 
 /** Milliseconds after which no other try begins: meanwhile the host answers nobody, and one may take as long. */
@@ -7,9 +8,7 @@ const LONGEST = 100;
 /** Lines. In a text that is nearly all new others have hardly anything of their own, and looking for it takes longest. */
 const MOST_CHANGED = 2000;
 
-const closed = (text: string) => (/[^\n]$/.test(text) ? `${text}\n` : text);
-
-/** Whoever adds a line below a last one without an end doesn't change that. */
+/** A missing end of the last line counts only when nothing else differs. */
 function diffOf({ before, after }: TextStep) {
   const diff = unifiedDiff(closed(before), closed(after));
   return diff.patch === '' ? unifiedDiff(before, after) : diff;

@@ -10,6 +10,12 @@ export interface FileContent {
 }
 export const LINK = 0o120000;
 
+/** More would be many open files, and much memory. */
+export const FILES_AT_ONCE = 32;
+
+/** Judged by the beginning, as Git does it: no text holds a zero byte. */
+export const isText = (content: Uint8Array) => !content.subarray(0, 8192).includes(0);
+
 /** What lies at a path now; null for nothing, undefined for what is neither file nor link. */
 export async function readContent(path: string): Promise<FileContent | null | undefined> {
   try {

@@ -69,5 +69,3 @@ export const MAX_CHANGED = 1000;
 export const MAX_FILE_BYTES = 5 * 1024 * 1024;
 /** A smaller one may grow so far. */
 export const MAX_GROWN_BYTES = 100 * 1024 * 1024;
-
-export const COPIES_AT_ONCE = 32;

@@ -7,8 +7,8 @@ import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import { hasCommits, logSince } from './commits-of-others';
-import { type FileContent, LINK, readContent } from './file-content';
-import { type ChangedFile, COPIES_AT_ONCE, type FolderMark, MAX_GROWN_BYTES, type Memory } from './folder-mark';
+import { FILES_AT_ONCE, type FileContent, LINK, readContent } from './file-content';
+import { type ChangedFile, type FolderMark, MAX_GROWN_BYTES, type Memory } from './folder-mark';
 import { findRepository, isExit, isGitsOwn, type Repository, type StagedFile, stagedFiles } from './git';
 import { isVersionOf } from './line-diff';
 import { foldersAround, type Modes, modeIn, statsOf } from './modes';
@@ -162,10 +162,10 @@ async function changesIn(store: string, memory: Memory, mark: FolderMark): Promi
       (path): ChangedFile => ({ path, before: undefined }),
     ),
   ];
-  const found = await inGroups(all, COPIES_AT_ONCE, async (file): Promise<FoundFile> => {
+  const found = await inGroups(all, FILES_AT_ONCE, async (file): Promise<FoundFile> => {
     return { ...file, stats: await lstat(file.path).catch(() => undefined) };
   });
-  const kept = await inGroups(found, COPIES_AT_ONCE, async (file) => {
+  const kept = await inGroups(found, FILES_AT_ONCE, async (file) => {
     const { path, stats, ignored: isIgnored } = file;
     const before = await contentBefore(file, mark.from, found);
     // What came with its folder from elsewhere has old times, but isn't as it was.

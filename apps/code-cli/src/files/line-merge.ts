@@ -116,8 +116,7 @@ function mergeLines(old: readonly string[], theirs: readonly string[], mine: rea
  */
 export function mergeChange(base: string, theirs: string, mine: string): { text: string; unclear: number[] } {
   const lineEnd = [base, theirs, mine].some((text) => text.includes('\r\n')) ? '\r\n' : '\n';
-  // Otherwise whoever adds a line below the last one would change that too.
-  const closedLines = (text: string) => splitLines(isOpen(text) ? text + lineEnd : text);
+  const closedLines = (text: string) => splitLines(closed(text, lineEnd));
   const [old, next, lines] = [closedLines(base), closedLines(theirs), closedLines(mine)];
   const places = inPlaces(old, sideOf(old, next), sideOf(old.map(asSeen), lines.map(asSeen)));
   const parts: (readonly string[])[] = [];
@@ -148,3 +147,6 @@ export function mergeChange(base: string, theirs: string, mine: string): { text:
 
 /** Whether a text ends within a line. */
 const isOpen = (text: string) => /[^\n]$/.test(text);
+
+/** With an end to its last line: otherwise whoever adds one below would change that too. */
+export const closed = (text: string, lineEnd = '\n') => (isOpen(text) ? text + lineEnd : text);

@@ -1,5 +1,5 @@
 import { hunksBetween, splitLines } from '@varnok/desktop/shared/hunks';
-import { mergeChange } from './line-merge';
+import { closed, mergeChange } from './line-merge';
 
 /* Tells what one side did to a text from what others wrote into it in between. */
 
@@ -76,8 +76,7 @@ function rewritten(lines: readonly Line[], next: readonly string[], byOthers: bo
   return [...parts, stay(place)].flat();
 }
 
-/** Otherwise whoever adds a line below the last one would change that too. */
-const closedLines = (text: string) => splitLines(/[^\n]$/.test(text) ? `${text}\n` : text);
+const closedLines = (text: string) => splitLines(closed(text));
 
 /** Without the marks that Git leaves in the middle of a merge, which nobody wrote. */
 function withoutMarks(lines: readonly string[]): string[] {

@@ -30,6 +30,3 @@ export async function behindLinks(path: string): Promise<string> {
     return join(await behindLinks(dirname(path)), basename(path));
   }
 }
-
-/** Judged by the beginning, as Git does it: no text holds a zero byte. */
-export const isText = (content: Uint8Array) => !content.subarray(0, 8192).includes(0);

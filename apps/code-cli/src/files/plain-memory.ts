@@ -1,16 +1,8 @@
 import { lstat, mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
-import { keepContent, keepList, readContent } from './file-content';
-import {
-  type Apart,
-  asUnknown,
-  type ChangedFile,
-  COPIES_AT_ONCE,
-  MAX_CHANGED,
-  MAX_FILE_BYTES,
-  type Memory,
-} from './folder-mark';
+import { FILES_AT_ONCE, keepContent, keepList, readContent } from './file-content';
+import { type Apart, asUnknown, type ChangedFile, MAX_CHANGED, MAX_FILE_BYTES, type Memory } from './folder-mark';
 import { modesOf } from './modes';
 import { MADE_FOLDERS } from './project-files';
 
@@ -54,7 +46,7 @@ export function plainMemory(store: string, directory: string): Memory {
         return old?.hash !== now?.hash || old?.mode !== now?.mode;
       });
       if (paths.length > MAX_CHANGED) return undefined;
-      const changed = await inGroups(paths, COPIES_AT_ONCE, async (path): Promise<ChangedFile> => {
+      const changed = await inGroups(paths, FILES_AT_ONCE, async (path): Promise<ChangedFile> => {
         const old = before.get(path);
         return { path, before: old ? { content: await readFile(join(store, old.hash)), mode: old.mode } : null };
       });
@@ -69,7 +61,7 @@ async function copyFolder(store: string, directory: string, apart: Apart): Promi
   const listed = known === null ? undefined : await listFolder(directory, apart);
   const copied =
     listed &&
-    (await inGroups(listed, COPIES_AT_ONCE, async ({ path, stamp }) => {
+    (await inGroups(listed, FILES_AT_ONCE, async ({ path, stamp }) => {
       const old = known?.get(path);
       return old?.stamp === stamp ? old : copyFile(store, path, stamp).catch(() => undefined);
     }));

@@ -2,8 +2,8 @@ import { readFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import { isCheckoutOf, lastLine, logSince, staysInPlace, stepsOfOthers, withChange } from './commits-of-others';
-import { keepList, LINK } from './file-content';
-import { asUnknown, COPIES_AT_ONCE, type FolderMark, MAX_CHANGED, type Memory } from './folder-mark';
+import { FILES_AT_ONCE, keepList, LINK } from './file-content';
+import { asUnknown, type FolderMark, MAX_CHANGED, type Memory } from './folder-mark';
 import { type Repository, stagedFiles } from './git';
 import { type Difference, type Entry, gitStore, isSame, REPOSITORY } from './git-store';
 import { modesOf } from './modes';
@@ -82,7 +82,7 @@ export function repositoryMemory(folder: string, repository: Repository, directo
       const edits = (await store.differences(before, after)).flatMap((file) => editOf(file, brought.get(file.name)));
       if (edits.length > MAX_CHANGED) return undefined;
       const contents = await store.contents(edits.flatMap(contentsFor));
-      const files = await inGroups(edits, COPIES_AT_ONCE, async (edit) => {
+      const files = await inGroups(edits, FILES_AT_ONCE, async (edit) => {
         const path = join(top, edit.name);
         const content = contentBefore(edit, contents);
         const { old, now, wasBrought } = edit;

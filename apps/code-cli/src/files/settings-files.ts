@@ -2,10 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
-import { readContent } from './file-content';
-import { type ChangedFile, COPIES_AT_ONCE } from './folder-mark';
+import { FILES_AT_ONCE, isText, readContent } from './file-content';
+import type { ChangedFile } from './folder-mark';
 import { statsOf } from './modes';
-import { isText } from './paths';
 
 /*
  * Files that git ignores and that stand by themselves, `.env` for example: mostly settings and secrets
@@ -35,7 +34,7 @@ export async function keepSettings(
     .slice(0, MAX_FILES)
     .filter(({ size }) => (bytes += size) <= MAX_ALL_BYTES);
   if (chosen.length === 0) return { paths: [] };
-  const files = await inGroups(chosen, COPIES_AT_ONCE, async ({ path }): Promise<Kept[]> => {
+  const files = await inGroups(chosen, FILES_AT_ONCE, async ({ path }): Promise<Kept[]> => {
     const file = await readContent(path).catch(() => undefined);
     return file ? [[path, statsOf(path)?.ino, file.mode, file.content.toString('base64')]] : [];
   });
@@ -54,7 +53,7 @@ export async function changedSettings(
   // After a kill it may be gone.
   const files: Kept[] = JSON.parse(await readFile(join(store, kept), 'utf8').catch(() => '[]'));
   await rm(join(store, kept), { force: true });
-  const found = await inGroups(files, COPIES_AT_ONCE, async ([path, inode, mode, text]) => {
+  const found = await inGroups(files, FILES_AT_ONCE, async ([path, inode, mode, text]) => {
     const content = Buffer.from(text, 'base64');
     // One that can't be read any more stays as it is.
     const now = await readContent(path).catch(() => ({ content, mode }));
@@ -66,7 +65,7 @@ export async function changedSettings(
   const changed = found.flat().map(({ path, before }): ChangedFile => ({ path, before, ignored: true }));
   const gone = found.flat().flatMap(({ isGone, before }) => (isGone ? [before.content] : []));
   const places = gone.length > 0 ? await newOnes() : [];
-  const moved = await inGroups(places, COPIES_AT_ONCE, async (path): Promise<ChangedFile[]> => {
+  const moved = await inGroups(places, FILES_AT_ONCE, async (path): Promise<ChangedFile[]> => {
     const size = statsOf(path)?.size;
     if (!gone.some(({ length }) => length === size)) return [];
     const now = await readContent(path).catch(() => undefined);

@@ -1,15 +1,17 @@
 import { execFileSync } from 'node:child_process';
-import { appendFile, mkdir, readdir, readFile, stat, symlink, utimes, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readdir, readFile, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, describe, expect, test } from 'vitest';
+import { bringBack } from './bring-back';
+import { changesAsDiffs } from './change-diffs';
 import { createCheckpoints } from './checkpoints';
 import { userSaves } from './command-changes';
 import { openInterrupted, settleCommands } from './interrupted-commands';
 import { Session, type SessionRecords } from './session';
-import { bringBack, changesAsDiffs, waysBack } from './snapshots';
 import { commandsEnded } from './unsettled';
+import { waysBack } from './ways-back';
 
 let folder: string;
 let cache: string;
@@ -29,10 +31,9 @@ function openSession(id: string): Session {
   );
 }
 const storeOf = ({ id }: Session) => join(cache, id);
-const runCommand = (session: Session, ...elsewhere: string[]) =>
-  createCheckpoints({ session, turn: 't', store: storeOf(session), cache, enabled: () => true }).aroundCommand(
-    elsewhere,
-  );
+const checkpointsOf = (session: Session) =>
+  createCheckpoints({ session, turn: 't', store: storeOf(session), cache, enabled: () => true });
+const runCommand = (session: Session, ...elsewhere: string[]) => checkpointsOf(session).aroundCommand(elsewhere);
 const undo = (session: Session) => bringBack(storeOf(session), folder, waysBack(session.changes));
 
 test('of two sessions’ commands that ran at once, each takes back its own', async () => {
@@ -46,6 +47,18 @@ test('of two sessions’ commands that ran at once, each takes back its own', as
   expect(await Promise.all([endShort(), endLong()])).toEqual([['b.txt'], ['a.txt']]);
   await undo(long);
   expect([await read('a.txt'), await read('b.txt')]).toEqual(['a', 'B']);
+});
+
+test('what a command changed can be undone though a session that worked beside it was deleted meanwhile', async () => {
+  const [session, other] = [openSession('ses_a'), openSession('ses_b')];
+  const end = await runCommand(session);
+  const content = Buffer.from('theirs');
+  await checkpointsOf(other).of(file('b.txt'), null, { content, mode: 0o644 });
+  for (const name of ['a.txt', 'b.txt']) await writeFile(file(name), content);
+  await rm(storeOf(other), { recursive: true });
+  expect(await end()).toEqual(['a.txt']);
+  await undo(session);
+  expect(await readdir(folder)).toEqual(['b.txt']);
 });
 
 /** Tests write a report line by line; beside them another session’s command pulls, say. */
@@ -244,6 +257,24 @@ test('what the user saves in Varnok while a command runs is not the command’s,
   expect(await end()).toEqual(['a.txt']);
   await undo(session);
   expect([await read('a.txt'), await read('mine.txt')]).toEqual(['ONE!\n\ntwo\n', 'mine']);
+});
+
+test.each([
+  ['once both run', []],
+  ['before and after the second began', ['ONE!\n\ntwo\n']],
+])('what the user saves in Varnok is no part of two commands that overlap: %s', async (_, early) => {
+  const [session, other] = [openSession('ses_a'), openSession('ses_b')];
+  const save = async (text: string) => {
+    await userSaves(cache, file('a.txt'), text);
+    await writeFile(file('a.txt'), text);
+  };
+  await writeFile(file('a.txt'), 'one\n\ntwo\n');
+  const end = await runCommand(session);
+  await writeFile(file('a.txt'), 'ONE\n\ntwo\n');
+  for (const text of early) await save(text);
+  const endOther = await runCommand(other);
+  await save('ONE!\n\ntwo, mine\n');
+  expect([await end(), await endOther()]).toEqual([['a.txt'], []]);
 });
 
 test('what a command changed where it ran, outside of the project, is taken back too', async () => {

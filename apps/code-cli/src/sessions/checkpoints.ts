@@ -13,10 +13,10 @@ import {
   tellOthers,
   without,
 } from './command-changes';
+import { keepState } from './file-states';
 import { giveSigns } from './interrupted-commands';
 import { forgetSecrets } from './kept-secrets';
 import type { Session } from './session';
-import { keepState } from './snapshots';
 import { noteStashes, ownStashes } from './stashes';
 import { noteStaged } from './still-staged';
 import { waitFor } from './unsettled';

@@ -4,14 +4,15 @@ import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import { encodeText } from '@varnok/common/text-encoding';
-import { type FileContent, readContent } from '../files/file-content';
+import { FILES_AT_ONCE, type FileContent, readContent } from '../files/file-content';
 import type { ChangedFile } from '../files/folder-mark';
 import { storesIn } from '../files/folder-memory';
 import { behindLinks } from '../files/paths';
+import { currentState, keepState, same } from './file-states';
 import { noteSecrets } from './kept-secrets';
 import { noteWriter } from './known-files';
+import { keepFolders } from './place-file';
 import type { FileChange, FileState, Session, Write } from './session';
-import { currentState, keepFolders, keepState, same } from './snapshots';
 
 /*
  * What is different after a command is taken for its work, but for what other sessions did in the
@@ -52,11 +53,15 @@ export function beginCommand(session: Session): Command {
 
 export const endCommand = (command: Command) => running.delete(command);
 
-/** Tells commands what is none of theirs: all but those of the session that writes. */
-export function tellOthers(session: Session | undefined, write: OtherWrite): void {
+/**
+ * Tells commands what is none of theirs: all but those of the session that writes. What a command did is told when it
+ * has ended, and belongs before those writes that came `later`.
+ */
+export function tellOthers(session: Session | undefined, write: OtherWrite, later: readonly OtherWrite[] = []): void {
   for (const command of running) {
     if (command.session === session) continue;
-    command.others.push(write);
+    const next = command.others.findIndex((each) => later.includes(each));
+    command.others.splice(next < 0 ? command.others.length : next, 0, write);
     if (!write.command) keepWrite(command.session, write);
   }
 }
@@ -103,7 +108,6 @@ interface EndedCommand {
   others: readonly OtherWrite[];
 }
 
-const FILES_AT_ONCE = 32;
 /** Of more only a few are named anyway. */
 const MAX_LOST = 100;
 
@@ -124,57 +128,63 @@ export async function keepChanges(
     session.keepIfPossible({ set: { lost: [...(session.records.lost ?? []), ...paths] } });
   }
   const paths = new Set(changed.map(({ path }) => path));
-  const found = await inGroups(known, FILES_AT_ONCE, (file) => changesOf(command, file, paths));
-  const changes = found.flat();
+  const found = (await inGroups(known, FILES_AT_ONCE, (file) => changesOf(command, file, paths))).flat();
+  const changes = found.map(({ change }) => change);
   noteSecrets(session, changes);
   session.keep(...changes.map((file) => ({ file })), without(session, id));
-  for (const change of changes) {
+  for (const { change, later } of found) {
     const giveBack = () => {
       // What a tool wrote on top of it needs it.
       if (!session.changes.findLast(({ path }) => path === change.path)?.command) return;
       session.keepIfPossible({ file: { ...change, before: change.after, after: change.before } });
     };
-    tellOthers(session, { ...change, store, command: { from, giveBack } });
+    tellOthers(session, { ...change, store, command: { from, giveBack } }, later);
   }
   return changes;
 }
 
-/** What a command did to one file: all but what other sessions wrote there meanwhile. */
+/** What a command did to one file, but for what others wrote there meanwhile, and which of their writes came `later`. */
 async function changesOf(
   { store, turn, from, others }: EndedCommand,
   { path, before, ignored }: ChangedFile & { before: FileContent | null },
   paths: ReadonlySet<string>,
-): Promise<FileChange[]> {
+): Promise<{ change: FileChange; later: OtherWrite[] }[]> {
   const [first, last] = [await keepState(store, before), await currentState(store, path, paths)];
   const all = others.filter((each) => each.path === path);
-  // Some may have been made before the file was remembered.
-  let writes = all.slice(all.findLastIndex((write) => same(first, write.after)) + 1);
-  let steps = stepsBeside(writes, first, last, from);
-  if (steps.length > 0) {
-    // Who goes on writing a file, a report for example, also wrote what was seen after another's command,
-    // unless that one had changed it before this one began.
-    const isTheirs = ({ command, before: old }: OtherWrite) => !command || (command.from < from && !same(first, old));
-    for (const write of writes.toReversed()) if (!isTheirs(write)) write.command?.giveBack();
-    writes = writes.filter(isTheirs);
-    steps = stepsBeside(writes, first, last, from);
-  }
+  // Some may have been made before the file was remembered: those up to the one that led to this state, and
+  // those before the one that began with it.
+  const end = all.findLastIndex((write) => same(first, write.after)) + 1;
+  const start = all.findIndex((write) => same(first, write.before));
+  const seen = all.slice(Math.max(start, end));
+  // What others wrote alone isn't needed here, and may be gone with their session.
+  if (stepsBeside(seen, first, last, from).length === 0) return [];
+  // Who goes on writing a file, a report for example, also wrote what was seen after another's command,
+  // unless that one had changed it before this one began.
+  const isTheirs = ({ command, before: old }: OtherWrite) => !command || (command.from < from && !same(first, old));
+  for (const write of seen.toReversed()) if (!isTheirs(write)) write.command?.giveBack();
+  const writes = seen.filter(isTheirs);
   for (const write of writes) {
     await copyState(store, write.store, write.before);
     await copyState(store, write.store, write.after);
   }
-  return steps.map((step) => ({ turn, path, ...step, command: true, ...(ignored ? { ignored } : {}) }));
+  const steps = stepsBeside(writes, first, last, from);
+  return steps.map(({ later, ...step }) => ({
+    change: { turn, path, ...step, command: true, ...(ignored ? { ignored } : {}) },
+    later,
+  }));
 }
 
 /** How a file went from its first to its last state, without the steps that others made. */
 function stepsBeside(writes: readonly OtherWrite[], first: FileState, last: FileState, from: number) {
-  const steps: Pick<FileChange, 'before' | 'after'>[] = [];
+  const steps: { before: FileState; after: FileState; later: OtherWrite[] }[] = [];
   let before = first;
-  for (const write of writes) {
+  for (const [at, write] of writes.entries()) {
     // Another's command that had begun earlier was in the middle of its step at first.
-    if (!write.command || write.command.from >= from) steps.push({ before, after: write.before });
+    const isCut = write.command && write.command.from < from;
+    if (!isCut) steps.push({ before, after: write.before, later: writes.slice(at) });
     before = write.after;
   }
-  steps.push({ before, after: last });
+  steps.push({ before, after: last, later: [] });
   return steps.filter((step) => !same(step.before, step.after));
 }
 

@@ -7,10 +7,10 @@ import { expect, test } from 'vitest';
 import { readContent } from '../files/file-content';
 import type { CodeHost } from '../host/code-host';
 import { createCheckpoints } from './checkpoints';
+import { keepState } from './file-states';
 import { changesBetween, finishStepBack, isMoving, redo, undo } from './history';
 import { forgetPutAside } from './put-aside';
 import { Session, type SessionRecords } from './session';
-import { keepState } from './snapshots';
 import { commandsEnded } from './unsettled';
 
 const COMMITTED = 'Commits stay in the history: undo takes back files only.';
@@ -29,7 +29,8 @@ function sessionIn(folder: string, store: string) {
     sessions: { filesFolder: () => store },
     paths: { data: store },
   } as unknown as CodeHost;
-  return { session, host };
+  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  return { session, host, checkpoints };
 }
 
 test.each([
@@ -55,8 +56,7 @@ test.each([
   await commit('mine\n');
   expect(() => git('merge -q other')).toThrow();
 
-  const { session, host } = sessionIn(folder, store);
-  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  const { session, host, checkpoints } = sessionIn(folder, store);
   await checkpoints.of(file, (await readContent(file)) ?? null, { content: Buffer.from('both\n'), mode: 0o644 });
   if (state === 'complete') await commit('both\n');
   else await writeFile(file, 'both\n');
@@ -88,8 +88,7 @@ test.each([
   git('add .; commit -q -m first; checkout -q -b other');
   await writeFile(join(folder, 'c.txt'), 'old');
   git('add .; commit -q -m more; checkout -q -');
-  const { session, host } = sessionIn(folder, store);
-  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  const { session, host, checkpoints } = sessionIn(folder, store);
   await writeFile(join(folder, '.git/info/exclude'), 'keys');
   await mkdir(join(folder, 'keys'));
   await writeFile(join(folder, 'keys/a'), 'mine');
@@ -138,8 +137,7 @@ test.each([
   run('git add .; git commit -q -m first; git branch side; git checkout -q -b other; echo theirs > a.txt');
   run('git commit -q -a -m second; git checkout -q side; echo theirs > b.txt; git commit -q -a -m third');
   run(`git checkout -q main; echo mine | tee a.txt > b.txt; ${before}`);
-  const { session, host } = sessionIn(folder, store);
-  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  const { session, host, checkpoints } = sessionIn(folder, store);
   for (const command of commands) {
     const end = await checkpoints.aroundCommand();
     run(command);
@@ -169,8 +167,7 @@ test.each([
   run('git init -q; echo old > "ä b.md"; echo old > users.md; git add .');
   run('git -c user.name=A -c user.email=a@b commit -q -m first; git worktree add -q ../checkout');
   run('echo mine > own.md; git rm -q --cached users.md');
-  const { session, host } = sessionIn(folder, store);
-  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  const { session, host, checkpoints } = sessionIn(folder, store);
   const end = await checkpoints.aroundCommand([checkout]);
   run(`mkdir -p text; ${command}`);
   await end();
@@ -230,7 +227,8 @@ test.each([
   expect(diffs.map(({ patch }) => patch.match(/^[-+].*/gm))).toEqual([expected]);
 });
 
-test('redo right after a kill in the middle of an undo brings everything back', async () => {
+/** A session that a kill has left in the middle of an undo. */
+async function killedInUndo() {
   const [folder, store] = [await testFolder(), await testFolder()];
   const { session, host } = sessionIn(folder, store);
   const path = join(folder, 'a.txt');
@@ -238,18 +236,30 @@ test('redo right after a kill in the middle of an undo brings everything back', 
   await writeFile(path, 'new');
   const files = [{ path, from: await state('new'), to: await state('old') }];
   session.keep({ set: { stepsBack: [{ message: 't', files, unfinished: true }] } });
+  return { folder, store, session, host, read: () => readFile(path, 'utf8') };
+}
+
+test('redo right after a kill in the middle of an undo brings everything back', async () => {
+  const { store, session, host, read } = await killedInUndo();
   finishStepBack(session, store);
   // Nor may a message begin a task among half of the files.
   expect(isMoving(session)).toBe(true);
   await redo(host, session);
   await commandsEnded(session);
-  expect([await readFile(path, 'utf8'), session.records.stepsBack]).toEqual(['new', []]);
+  expect([await read(), session.records.stepsBack]).toEqual(['new', []]);
+});
+
+test('what is still undone after a kill is not taken for the work of another session’s command', async () => {
+  const { folder, store, session, read } = await killedInUndo();
+  const end = await sessionIn(folder, store).checkpoints.aroundCommand();
+  finishStepBack(session, store);
+  await commandsEnded(session);
+  expect([await read(), await end()]).toEqual(['old', []]);
 });
 
 test('what undo takes away after a command, which may be the only copy, is kept where people find it', async () => {
   const [folder, store] = [await testFolder(), await testFolder()];
-  const { session, host } = sessionIn(folder, store);
-  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  const { session, host, checkpoints } = sessionIn(folder, store);
   const named: unknown[] = [];
   const undoCommand = async (command: string, ...later: string[]) => {
     for (const line of [command, ...later]) {
@@ -287,8 +297,7 @@ test('what undo takes away after a command, which may be the only copy, is kept 
 /** A session whose agent edits files one after the other, and the user in between. */
 async function editedSession(...edits: { by: 'agent' | 'user'; name?: string; text: string }[]) {
   const [folder, store] = [await testFolder(), await testFolder()];
-  const { session, host } = sessionIn(folder, store);
-  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  const { session, host, checkpoints } = sessionIn(folder, store);
   for (const { by, name = 'a.txt', text } of edits) {
     const path = join(folder, name);
     const after = { content: Buffer.from(text), mode: 0o644 };
@@ -357,8 +366,7 @@ test('redo brings back also what a copy of the session had taken back before the
 
 test('what the user kept when they tried a redo again also stays when that is undone', async () => {
   const [folder, store] = [await testFolder(), await testFolder()];
-  const { session, host } = sessionIn(folder, store);
-  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  const { session, host, checkpoints } = sessionIn(folder, store);
   const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder, encoding: 'utf8' });
   run('echo old > feast; printf "one\\n\\n\\ntwo\\n" > plan');
   const end = await checkpoints.aroundCommand();

@@ -4,31 +4,22 @@ import { inGroups } from '@varnok/common/in-groups';
 import type { DiffFile, RestoreDraft } from '@varnok/desktop/shared/code-records';
 import type { UserMessage } from '@varnok/desktop/shared/session-records';
 import { messageOf } from '@varnok/desktop/shared/values';
-import { type StagedFile, stagedContent } from '../files/git';
-import { shownPath } from '../files/paths';
+import { FILES_AT_ONCE } from '../files/file-content';
+import { stagedContent } from '../files/git';
 import type { CodeHost } from '../host/code-host';
+import { bringBack, type Plan } from './bring-back';
+import { changesAsDiffs } from './change-diffs';
 import { tellOthers } from './command-changes';
 import { noteSecrets } from './kept-secrets';
-import { leftNowhere, perhapsLast, putAside, thrownAway } from './put-aside';
+import { putAside } from './put-aside';
 import { objectiveOf, restoredDraft } from './restored-draft';
-import type { FileChange, Session, StepBack } from './session';
-import { bringBack, changesAsDiffs, type Plan, type Return, waysBack } from './snapshots';
+import type { FileChange, Move, Session, SessionRecords } from './session';
 import { restoreStashes } from './stashes';
 import { stillStaged } from './still-staged';
 import { nameSession, titleOf, titleOfFork } from './title';
+import { undoNotice } from './undo-notice';
 import { commandsEnded, waitFor } from './unsettled';
-
-const STAYED = 'Some of what commands changed may have stayed: not all of it could be remembered.';
-
-const COMMITTED = 'Commits stay in the history: undo takes back files only.';
-
-const DRAWN = 'Canvases stay as they are now. To take back what was drawn, undo it there.';
-
-const MAX_NAMED = 3;
-export function listed(session: Session, paths: readonly string[]): string {
-  const names = paths.slice(0, MAX_NAMED).map((path) => shownPath(session.directory, path));
-  return names.join(', ') + (paths.length > MAX_NAMED ? ` and ${paths.length - MAX_NAMED} more` : '');
-}
+import { reversed, type WayBack, waysBack } from './ways-back';
 
 /** Takes back the last turn that still counts. */
 export async function undo(host: CodeHost, session: Session): Promise<RestoreDraft> {
@@ -50,30 +41,12 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   const merged = await mergedFiles(store, all);
   const ways = all.filter(({ path }) => !merged.has(path));
   mustRest(host, session);
-  if (session.records.unguarded.some((turn) => turns.has(turn))) {
-    throw new Error(
-      'Undo checkpoints were off for this task. Restore its files by other means, or start a new session.',
-    );
-  }
-  if (session.records.unknown?.some((turn) => turns.has(turn))) {
-    throw new Error(
-      'Varnok ended while a command of this task ran, and what it changed isn’t known any more. ' +
-        'Restore its files by other means, or start a new session.',
-    );
-  }
+  mustBeKnown(session, turns);
   const { stepsBack, goal } = session.records;
   const setsGoal = [...turns].some((turn) => {
     const request = session.message(turn);
     return request?.type === 'user' && request.metadata?.source === 'goal';
   });
-  // Taken up again, the goal is as old as its first turn.
-  const isOlder = session
-    .visible()
-    .some((request) => request.type === 'user' && !turns.has(request.id) && objectiveOf(request) === goal?.objective);
-  const goalBefore = goal && isOlder ? { objective: goal.objective, status: 'paused' as const } : null;
-  const isAmong = (list: readonly string[] = []) => list.some((turn) => turns.has(turn));
-  const isPartly = isAmong(session.records.partly);
-  const lost = (session.records.lost ?? []).flatMap(({ turn, path }) => (turns.has(turn) ? [path] : []));
   let plan = NOTHING;
   let keptIn: RestoreDraft['keptIn'];
   // Kept first: files that went back without a way forward would be lost.
@@ -81,61 +54,48 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     plan = made;
     const { moves, already } = plan;
     const stay = [...plan.stay, ...plan.parts];
-    const step = { changes, ways, moves, stay };
-    const kept = leftNowhere(step);
-    const folder = await putAside(host.paths.data, store, session.directory, [...kept, ...thrownAway(step)]);
-    // Not worth a word otherwise: the agent alone had written it, or it was only moved.
-    const last = perhapsLast(kept, step);
-    const named = (stays: boolean) =>
-      listed(
-        session,
-        last.filter((path) => stay.includes(path) === stays),
-      );
-    // Nothing takes away what stays, but what it was before lies there too.
-    const [taken, old] = [named(false), named(true)];
-    const files = [taken, old && `${old} from before the task`].filter(Boolean).join(', and ');
-    if (folder && (isPartly || lost.length > 0 || last.length > 0)) keptIn = { folder, files };
+    keptIn = await putAside(host.paths.data, store, session, { turns, changes, ways, moves, stay });
     const hidden = { message: id, files: [...moves, ...already], unfinished: true, ...(setsGoal ? { goal } : {}) };
-    session.keep({ set: { stepsBack: [...stepsBack, hidden], goal: setsGoal ? goalBefore : goal } });
+    session.keep({ set: { stepsBack: [...stepsBack, hidden], goal: setsGoal ? goalBefore(session, turns) : goal } });
   };
   try {
-    await moveFiles(host, session, ways, keep);
+    await moveFiles(store, session, ways, keep);
   } catch (error) {
     if (session.records.stepsBack !== stepsBack) session.keepIfPossible({ set: { stepsBack, goal } });
     throw error;
   }
   markStepBack(session, false);
   nameSession(session);
-  const { moves, stay, parts, gone } = plan;
-  const changed = parts.filter((path) => !gone.includes(path));
+  const { moves, stay, parts } = plan;
   const staged = await stillStaged(session, store, moves);
   const stashed = await restoreStashes(session, turns, stay.length + parts.length + merged.size === 0);
-  const notice = [
-    lost.length > 0 && `Not brought back, since it wasn’t remembered: ${listed(session, lost)}.`,
-    isPartly && STAYED,
-    isAmong(session.records.committed) && COMMITTED,
-    isAmong(session.records.drawn) && DRAWN,
-    staged.length > 0 && `Still staged for the next commit: ${staging(session, staged)}.`,
-    stashed.length > 0 && `Stashed again: ${stashed.map((name) => `“${name}”`).join(', ')}.`,
-    stay.length > 0 && `Not taken back, since it was changed again after a command: ${listed(session, stay)}.`,
-    changed.length > 0 && `Not all taken back, since it was changed in the same place: ${listed(session, changed)}.`,
-    gone.length > 0 && `Not taken back, since it is no longer there under this name: ${listed(session, gone)}.`,
-    merged.size > 0 && `Left as merged, since the merge is complete: ${listed(session, [...merged])}.`,
-  ];
-  const said = notice.filter(Boolean).join(' ');
-  return { ...restoredDraft(message), ...(said ? { notice: said } : {}), ...(keptIn ? { keptIn } : {}) };
+  const notice = undoNotice({ session, turns, plan, merged: [...merged], staged, stashed });
+  return { ...restoredDraft(message), ...(notice ? { notice } : {}), ...(keptIn ? { keptIn } : {}) };
 }
 
-/** Deletions first: they take files out of the repository that are there again. */
-function staging(session: Session, files: readonly StagedFile[]): string {
-  const names = (group: readonly StagedFile[]) =>
-    listed(
-      session,
-      group.map(({ path }) => path),
+/** Fails when it isn't known what the turns changed. */
+function mustBeKnown({ records }: Session, turns: ReadonlySet<string>): void {
+  if (records.unguarded.some((turn) => turns.has(turn))) {
+    throw new Error(
+      'Undo checkpoints were off for this task. Restore its files by other means, or start a new session.',
     );
-  const deleted = names(files.filter(({ hash }) => !hash));
-  const kept = names(files.filter(({ hash }) => hash));
-  return [deleted && `the deletion of ${deleted}`, kept].filter(Boolean).join(', and ');
+  }
+  if (records.unknown?.some((turn) => turns.has(turn))) {
+    throw new Error(
+      'Varnok ended while a command of this task ran, and what it changed isn’t known any more. ' +
+        'Restore its files by other means, or start a new session.',
+    );
+  }
+}
+
+/** What is left of the goal without these turns, one of which set it. */
+function goalBefore(session: Session, turns: ReadonlySet<string>): SessionRecords['goal'] {
+  const { goal } = session.records;
+  // Taken up again, it is as old as its first turn.
+  const isOlder = session
+    .visible()
+    .some((request) => request.type === 'user' && !turns.has(request.id) && objectiveOf(request) === goal?.objective);
+  return goal && isOlder ? { objective: goal.objective, status: 'paused' } : null;
 }
 
 /** Ends a step back in the middle of which the host was killed: the session shows it as done. */
@@ -143,19 +103,13 @@ export function finishStepBack(session: Session, store: string): void {
   const step = session.records.stepsBack.at(-1);
   if (!step?.unfinished) return;
   // What the user has changed since stays.
-  const files = step.files.map((file): Return => ({ ...file, command: true }));
-  const finish = async () => {
-    moving.add(session);
-    try {
-      await bringBack(store, session.directory, files);
-      markStepBack(session, false);
-    } catch {
-      // The next start tries it again.
-    } finally {
-      moving.delete(session);
-    }
-  };
-  waitFor(session, finish());
+  const files = step.files.map((file): WayBack => ({ ...file, command: true }));
+  const finished = () => markStepBack(session, false);
+  // What fails is tried again at the next start.
+  waitFor(
+    session,
+    moveFiles(store, session, files).then(finished, () => {}),
+  );
 }
 
 /** Notes whether the files of the last step back are still being moved. */
@@ -169,8 +123,8 @@ function markStepBack(session: Session, unfinished: boolean): void {
  * Files that the agent only brought out of the middle of a merge, which is complete by now. Back
  * there they would hold both sides and Git's marks between them, for the next commit to take.
  */
-async function mergedFiles(store: string, ways: readonly Return[]): Promise<Set<string>> {
-  const found = await inGroups(ways, 32, async ({ path, to }) => {
+async function mergedFiles(store: string, ways: readonly WayBack[]): Promise<Set<string>> {
+  const found = await inGroups(ways, FILES_AT_ONCE, async ({ path, to }) => {
     if (!to || !isHalfMerged(await readFile(join(store, to.hash)))) return [];
     const staged = await stagedContent(path);
     return staged && !isHalfMerged(staged) ? [path] : [];
@@ -192,11 +146,10 @@ export async function redo(host: CodeHost, session: Session): Promise<void> {
   await comesToRest(host, session);
   const step = session.records.stepsBack.at(-1);
   if (!step) throw new Error('There is nothing to redo.');
-  const ways = step.files.map(({ path, from, to }) => ({ path, from: to, to: from }));
   let plan = NOTHING;
   try {
     // After a kill in between, the session still shows the step back.
-    await moveFiles(host, session, ways, (made) => {
+    await moveFiles(host.sessions.filesFolder(session.id), session, reversed(step.files), (made) => {
       plan = made;
       markStepBack(session, true);
     });
@@ -245,16 +198,15 @@ const moving = new WeakSet<Session>();
 export const isMoving = (session: Session) => moving.has(session);
 
 async function moveFiles(
-  host: CodeHost,
+  store: string,
   session: Session,
-  ways: Return[],
-  planned: (plan: Plan) => unknown,
+  ways: readonly WayBack[],
+  planned: (plan: Plan) => unknown = () => {},
 ): Promise<void> {
-  const store = host.sessions.filesFolder(session.id);
-  const tell = (moves: StepBack['files']) => {
+  const tell = (moves: readonly Move[]) => {
     for (const { path, from, to } of moves) tellOthers(session, { store, path, before: from, after: to });
   };
-  let begun: StepBack['files'] = [];
+  let begun: Move[] = [];
   moving.add(session);
   try {
     const start = async (plan: Plan) => {
@@ -267,7 +219,7 @@ async function moveFiles(
     refusals.delete(session);
   } catch (error) {
     refusals.set(session, messageOf(error));
-    tell(begun.map(({ path, from, to }) => ({ path, from: to, to: from })));
+    tell(reversed(begun));
     throw error;
   } finally {
     moving.delete(session);

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
-import { hashOf, readContent } from '../files/file-content';
+import { FILES_AT_ONCE, hashOf, readContent } from '../files/file-content';
 import { statsOf } from '../files/modes';
 import { behindLinks } from '../files/paths';
 import type { SeenFile, Session } from './session';
@@ -19,7 +19,6 @@ interface Told {
 
 /** Larger files aren't read. */
 const MAX_BYTES = 20 * 1024 * 1024;
-const FILES_AT_ONCE = 32;
 /** Words of a command that are looked up. */
 const MAX_NAMED = 100;
 

@@ -3,9 +3,11 @@ import { copyFile, mkdir, mkdtemp, readdir, realpath, rm, stat } from 'node:fs/p
 import { basename, dirname, join, parse, relative } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
-import { LINK } from '../files/file-content';
-import type { FileChange, FileState, StepBack } from './session';
-import type { Return } from './snapshots';
+import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
+import { FILES_AT_ONCE, LINK } from '../files/file-content';
+import type { FileChange, FileState, Move, Session } from './session';
+import { listed } from './undo-notice';
+import type { WayBack } from './ways-back';
 
 /*
  * What undo takes away after a command may be the only one: the command had packed a file and deleted it,
@@ -19,14 +21,39 @@ interface Kept {
 }
 
 interface Step {
+  turns: ReadonlySet<string>;
   changes: readonly FileChange[];
-  ways: readonly Return[];
-  moves: StepBack['files'];
+  ways: readonly WayBack[];
+  moves: readonly Move[];
   stay: readonly string[];
 }
 
+/** Copies what would be lost by a step back, and answers where it lies if that is worth a word. */
+export async function putAside(
+  data: string,
+  store: string,
+  session: Session,
+  step: Step,
+): Promise<RestoreDraft['keptIn']> {
+  const { partly = [], lost = [] } = session.records;
+  const kept = leftNowhere(step);
+  const folder = await copyAll(data, store, session.directory, [...kept, ...thrownAway(step)]);
+  const isUnsure = [...partly, ...lost.map(({ turn }) => turn)].some((turn) => step.turns.has(turn));
+  const last = perhapsLast(kept, step);
+  // Mostly the agent alone had written it, or it was only moved.
+  if (!folder || (!isUnsure && last.length === 0)) return undefined;
+  const named = (stays: boolean) =>
+    listed(
+      session,
+      last.filter((path) => step.stay.includes(path) === stays),
+    );
+  // Nothing takes away what stays, but what it was before lies there too.
+  const [taken, old] = [named(false), named(true)];
+  return { folder, files: [taken, old && `${old} from before the task`].filter(Boolean).join(', and ') };
+}
+
 /** What a step back takes away, and what it can't bring back since its place is taken. */
-export function leftNowhere({ ways, moves, stay }: Step): Kept[] {
+function leftNowhere({ ways, moves, stay }: Step): Kept[] {
   const goals = new Map(ways.map(({ path, to }) => [path, to?.hash]));
   const [moved, stays] = [new Set(moves.map(({ path }) => path)), new Set(stay)];
   // Of a file that somebody else took back, only steps in between are missing.
@@ -39,7 +66,7 @@ export function leftNowhere({ ways, moves, stay }: Step): Kept[] {
 }
 
 /** What was there between two commands, perhaps the user's, and what the later one threw away: no step back leads there. */
-export function thrownAway({ changes, moves }: Step): Kept[] {
+function thrownAway({ changes, moves }: Step): Kept[] {
   const last = new Map(changes.map(({ path, after }) => [path, after?.hash]));
   const known = new Set([...last.values(), ...moves.flatMap(({ from, to }) => [from?.hash, to?.hash])]);
   return changes.flatMap(({ command, path, before }) =>
@@ -52,7 +79,7 @@ export function thrownAway({ changes, moves }: Step): Kept[] {
  * they lie in no other place. Those that were there before the task come first, since what only appeared with
  * a command is mostly its own.
  */
-export function perhapsLast(kept: readonly Kept[], { changes, ways, stay }: Step): string[] {
+function perhapsLast(kept: readonly Kept[], { changes, ways, stay }: Step): string[] {
   const byCommands = new Set(changes.flatMap(({ command, path }) => (command ? [path] : [])));
   const there = new Map(changes.map(({ path, after }) => [path, after?.hash]));
   for (const { path, to } of ways) if (!stay.includes(path)) there.set(path, to?.hash);
@@ -66,7 +93,6 @@ export function perhapsLast(kept: readonly Kept[], { changes, ways, stay }: Step
 }
 
 const KEPT_MS = 31 * 24 * 3600_000;
-const COPIES_AT_ONCE = 32;
 const placeIn = (data: string) => join(data, 'undone');
 
 /** Contents that can lie in one folder, by path; null stands for a folder. */
@@ -82,7 +108,7 @@ function foldersOf(path: string): string[] {
 }
 
 /** Copies contents, and answers in which folder they lie. Fails when one can't be copied. */
-export async function putAside(
+async function copyAll(
   data: string,
   store: string,
   directory: string,
@@ -106,7 +132,7 @@ export async function putAside(
   try {
     for (const [at, layer] of layers.entries()) {
       const top = at > 0 ? join(folder, 'Earlier versions', String(at)) : folder;
-      await inGroups([...layer], COPIES_AT_ONCE, async ([path, hash]) => {
+      await inGroups([...layer], FILES_AT_ONCE, async ([path, hash]) => {
         if (!hash) return;
         const target = join(top, relative(isInside(root, path) ? root : parse(path).root, path));
         await mkdir(dirname(target), { recursive: true });

@@ -1,9 +1,11 @@
-import { readdir, stat, truncate, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, stat, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { testFolder } from '@varnok/common/test-folder';
 import type { UserMessage } from '@varnok/desktop/shared/session-records';
 import { beforeEach, expect, test } from 'vitest';
 import { createSessionStore } from './session-store';
+import { waitFor } from './unsettled';
 
 let root: string;
 beforeEach(async () => {
@@ -58,6 +60,19 @@ test('a copy stands by itself, and a removed session is gone for good', async ()
   expect(await readdir(root)).toEqual([copy.id]);
   expect((await (await openStore()).open(copy.id)).messages).toHaveLength(1);
   await expect((await openStore()).open(id)).rejects.toThrow('no longer exists');
+});
+
+test('nothing is left of a session that is removed while a stopped command still ends', async () => {
+  const id = await makeSession();
+  const store = await openStore();
+  const end = wait(50).then(() => mkdir(store.filesFolder(id), { recursive: true }));
+  waitFor(
+    await store.open(id),
+    end.then(() => {}),
+  );
+  await store.remove(id);
+  await end;
+  expect(await readdir(root)).toEqual([]);
 });
 
 test('what was undone is no part of a copy', async () => {

@@ -6,6 +6,7 @@ import { inGroups } from '@varnok/common/in-groups';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import { type ChangedMessages, newSessionId, Session, type SessionChange, type SessionRecords } from './session';
+import { commandsEnded } from './unsettled';
 
 /*
  * A session is a folder: `log.jsonl` has one change a line and is only ever
@@ -131,8 +132,11 @@ export async function createSessionStore({ root, changed, opened }: StoreOptions
   };
 
   const remove = async (id: string) => {
+    const session = loaded.get(id);
     rows.delete(id);
     loaded.delete(id);
+    // What a command that was just stopped has changed is still being written there.
+    if (session) await commandsEnded(session);
     await writes.run(id, () => rm(folderOf(id), { recursive: true, force: true }));
   };
 

@@ -12,7 +12,6 @@ import type {
   ToolState,
   UserMessage,
 } from '@varnok/desktop/shared/session-records';
-
 import type { FolderMark } from '../files/folder-mark';
 
 /** A file at one moment: where its content is kept, and its mode; null when there was none. */
@@ -34,10 +33,16 @@ export interface SeenFile {
   path: string;
   hash: string | null;
 }
+/** A file that goes from one state to another. */
+export interface Move {
+  path: string;
+  from: FileState;
+  to: FileState;
+}
 /** One step back in time: the messages it hides and the files it put back, so that redo can return. */
 export interface StepBack {
   message: string;
-  files: { path: string; from: FileState; to: FileState }[];
+  files: Move[];
   /** The goal that one of the hidden messages had set. */
   goal?: SessionGoal | null;
   /** Its files are being moved; after a kill this tells that some may not have been. */

@@ -2,9 +2,9 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import { isCheckoutOf } from '../files/commits-of-others';
-import { keepList } from '../files/file-content';
+import { FILES_AT_ONCE, keepList } from '../files/file-content';
 import { keptByGit, type StagedFile, stagedFiles } from '../files/git';
-import type { Session, StepBack } from './session';
+import type { Move, Session } from './session';
 
 /*
  * Undo leaves Git's index to the user. So it has to say what the next commit would take of an undone
@@ -28,10 +28,10 @@ export async function noteStaged({ session, turn, store, folder, paths }: Stagin
 }
 
 /** What is still staged of all turns that are undone, of which the last step back moved these files. */
-export async function stillStaged(session: Session, store: string, moved: StepBack['files']): Promise<StagedFile[]> {
+export async function stillStaged(session: Session, store: string, moved: readonly Move[]): Promise<StagedFile[]> {
   const visible = new Set(session.visible().map(({ id }) => id));
   const noted = (session.records.staged ?? []).filter(({ turn }) => !visible.has(turn) && session.message(turn));
-  const lists = await inGroups(noted, 32, ({ paths }) =>
+  const lists = await inGroups(noted, FILES_AT_ONCE, ({ paths }) =>
     readFile(join(store, paths), 'utf8')
       .then(JSON.parse)
       .catch(() => []),
@@ -41,7 +41,7 @@ export async function stillStaged(session: Session, store: string, moved: StepBa
   const folders = new Set([session.directory, ...noted.map(({ folder }) => folder)]);
   const found = await inGroups([...folders], 4, async (folder) => {
     const files = (await stagedFiles(folder)).filter(({ path }) => byCommands.has(path) || before.has(path));
-    return inGroups(files, 32, async (file) => {
+    return inGroups(files, FILES_AT_ONCE, async (file) => {
       if (byCommands.has(file.path)) return [file];
       const from = before.get(file.path);
       const content = from ? await readFile(join(store, from.hash)) : undefined;

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { setImmediate as othersFirst } from 'node:timers/promises';
 import { isInside } from '@varnok/common/is-inside';
 import { decodeNarrow, decodeText, wideDecoder } from '@varnok/common/text-encoding';
-import { isText } from '../files/paths';
+import { isText } from '../files/file-content';
 import { ToolError } from './tool';
 
 /** Larger files are searched only when one is named. */

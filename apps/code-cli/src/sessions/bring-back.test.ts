@@ -5,11 +5,13 @@ import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { readContent } from '../files/file-content';
+import { bringBack } from './bring-back';
+import { changesAsDiffs } from './change-diffs';
 import { createCheckpoints } from './checkpoints';
 import { finishStepBack } from './history';
-import type { FileChange, Session, SessionChange, StepBack } from './session';
-import { bringBack, changesAsDiffs, waysBack } from './snapshots';
+import type { FileChange, Move, Session, SessionChange } from './session';
 import { commandsEnded } from './unsettled';
+import { reversed, waysBack } from './ways-back';
 
 let folder: string;
 let store: string;
@@ -53,11 +55,7 @@ test('files come back with content and mode; a file of the turn goes', async () 
   expect(await read('gone.txt')).toBe('kept');
   await expect(read('new.txt')).rejects.toThrow('ENOENT');
   // And forward again.
-  await bringBack(
-    store,
-    folder,
-    done.map(({ path, from, to }) => ({ path, from: to, to: from })),
-  );
+  await bringBack(store, folder, reversed(done));
   expect([await read('run.sh'), await read('new.txt')]).toEqual(['three\n', 'new']);
 });
 
@@ -116,8 +114,7 @@ test.each([
   expect(await readFile(file('a.txt'))).toEqual((isHeld ? before : after)(text + added));
   if (!isHeld) return;
   await writeFile(file('a.txt'), before(text + added + added));
-  const forward = done.map(({ path, from, to }) => ({ path, from: to, to: from }));
-  await bringBack(store, folder, forward);
+  await bringBack(store, folder, reversed(done));
   expect(await readFile(file('a.txt'))).toEqual(after(text + added + added));
 });
 
@@ -178,11 +175,7 @@ test('a file comes back where a folder has taken its place, and the folder where
   await change('config/main', 'new');
   const done = await bringBack(store, folder, waysBack(changes));
   expect(await read('config')).toBe('old');
-  await bringBack(
-    store,
-    folder,
-    done.map(({ path, from, to }) => ({ path, from: to, to: from })),
-  );
+  await bringBack(store, folder, reversed(done));
   expect(await read('config/main')).toBe('new');
 });
 
@@ -210,8 +203,7 @@ describe.each(['a repository', 'a plain folder'])('in %s', (kind) => {
     const after = state();
     const moves = await bringBack(outside, folder, waysBack(changes));
     expect(state()).toBe(before);
-    const forward = moves.map(({ path, from, to }) => ({ path, from: to, to: from }));
-    await bringBack(outside, folder, forward);
+    await bringBack(outside, folder, reversed(moves));
     expect(state()).toBe(after);
   });
 });
@@ -284,7 +276,7 @@ test('a step back that a kill has ended halfway is finished, without what the us
     await writeFile(file(name), 'old');
     await change(name, 'new');
   }
-  let files: StepBack['files'] = [];
+  let files: Move[] = [];
   await bringBack(store, folder, waysBack(changes), ({ moves }) => (files = moves));
   await writeFile(file('b.txt'), 'new');
   await writeFile(file('c.txt'), 'mine');
