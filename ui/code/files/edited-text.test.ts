@@ -127,6 +127,20 @@ test.each<[string, string, string, string, string]>([
   ['a paragraph below the same sentence', 'One.\n', 'One, two.\n', 'One, 2.\n\nNew.\n', 'One, two.\n\nNew.\n'],
   ['lines around the same words', 'f(a);\n', 'f(b);\n', 'if (a) {\n  f(c);\n}\n', 'if (a) {\nf(b);\n}\n'],
   ['lines that both have added', 'one\n', 'ONE\nnew\n', 'One\nnew\nmore\n', 'ONE\nnew\nmore\n'],
+  [
+    'a line moved to where both have changed something',
+    'milk\nbread\n',
+    'milk\nrye bread\n',
+    'eggs\nmilk\n',
+    'milk\nrye bread\n',
+  ],
+  [
+    'a paragraph broken anew around the same words',
+    'The garden has a long\nwall of red brick.\n',
+    'The garden has a long\nstone wall of red brick.\n',
+    'The large garden has a\nlong wall of red brick.\n',
+    'The large garden has a long\nstone wall of red brick.\n',
+  ],
   ['one line anew as several', '<p>one</p>\n', '<p>ONE</p>\n', '<p>\n  two\n</p>\n', '<p>ONE</p>\n'],
 ])('a text whose words stay takes in what the other side has changed: %s', (_, before, kept, other, expected) => {
   const changes = changesApart(before, kept, other);

@@ -1,6 +1,6 @@
 import { ChangeSet, EditorSelection, type EditorState, Text, type TransactionSpec } from '@codemirror/state';
 import { changedLines } from './added-lines';
-import { type TextChange, textChanges } from './text-changes';
+import { splitWords, type TextChange, textChanges, wordChanges } from './text-changes';
 
 const BYTE_ORDER_MARK = '\ufeff';
 const LINE_END = /\r\n?|\n/;
@@ -100,25 +100,46 @@ export function changesApart(before: string, kept: string, other: string): Chang
     const near = owns.slice(Math.max(0, passed - 1), passed + 1);
     return !meet(before, toChangeSet(before, near), toChangeSet(before, [change]));
   };
-  const changes = changedLines(before, other).flatMap((change): TextChange[] => {
-    const { from, to, insert } = change;
+  const lines = changedLines(before, other).map((line) => ({ ...line, words: changedWords(before, line) }));
+  const taken = withoutMoved(
+    before,
+    lines.flatMap(({ words }) => words),
+    isApart,
+  );
+  const changes = lines.flatMap(({ from, to, insert, words }): TextChange[] => {
     if (from < to) {
-      const words = changedWords(before, change).filter(isApart);
-      return words.map((each) => ({ ...each, from: own.mapPos(each.from), to: own.mapPos(each.to) }));
+      const apart = words.filter((change) => taken.has(change));
+      return apart.map((each) => ({ ...each, from: own.mapPos(each.from), to: own.mapPos(each.to) }));
     }
-    const lines = withoutKnown(insert, known.get(from) ?? '');
-    if (lines === '') return [];
+    const added = withoutKnown(insert, known.get(from) ?? '');
+    if (added === '') return [];
     const start = kept.slice(0, own.mapPos(from, 1)).lastIndexOf('\n') + 1;
-    return [linesAt(kept, from === before.length ? kept.length : start, lines)];
+    return [linesAt(kept, from === before.length ? kept.length : start, added)];
   });
   return toChangeSet(kept, changes);
 }
 
-/** Of a line, or of several that are more or fewer now: these belong together. */
+/** Those that are apart, except where the other side moved words to a place that is left out: they would be gone. */
+function withoutMoved(text: string, changes: readonly TextChange[], isApart: (change: TextChange) => boolean) {
+  const taken = new Set(changes.filter(isApart));
+  const [words, repeated] = [new Set<string>(), new Set<string>()];
+  for (const word of splitWords(text)) (words.has(word) ? repeated : words).add(word);
+  let left = changes.filter((change) => !taken.has(change));
+  while (left.length > 0) {
+    const elsewhere = new Set(left.flatMap(({ insert }) => splitWords(insert)));
+    const isMoved = (word: string) => elsewhere.has(word) && !repeated.has(word);
+    left = [...taken].filter(({ from, to }) => splitWords(text.slice(from, to)).some(isMoved));
+    for (const change of left) taken.delete(change);
+  }
+  return taken;
+}
+
+/** Of a line, or of several that are more or fewer now: these belong together. Lines that were added have none. */
 function changedWords(text: string, { from, to, insert }: TextChange): TextChange[] {
+  if (from === to) return [];
   const old = text.slice(from, to);
   if (insert === '' || old.slice(0, -1).includes('\n')) return [{ from, to, insert }];
-  const changes = textChanges(old.replace(/\n$/, ''), insert.replace(/\n$/, ''));
+  const changes = wordChanges(old.replace(/\n$/, ''), insert.replace(/\n$/, ''));
   return changes.map((change) => ({ ...change, from: from + change.from, to: from + change.to }));
 }
 
