@@ -11,7 +11,8 @@ test.each<[string, string, { from: number; to: number; insert: string }, string]
   ['mixed ones', 'a\nb\r\nc\rd', change(4, 4, '!\n'), 'a\nb\r\n!\r\nc\rd'],
   ['a removed line end', 'a\r\nb\r\nc', change(1, 2), 'ab\r\nc'],
   ['the very end', 'a\r\n', change(2, 2, 'b'), 'a\r\nb'],
-  ['line ends that come to meet', 'a\rb\nc', change(2, 3), 'a\n\nc'],
+  ['a pasted byte order mark', 'a', change(0, 0, '\ufeff'), '\ufeff\ufeffa'],
+  ['line ends that come to meet', 'a\r\rb\nc', change(3, 4), 'a\r\r\n\nc'],
 ])('edits leave the rest of the file as it is: %s', (_, disk, edit, expected) => {
   const text = applyEdits(disk, ChangeSet.of(edit, editorText(disk).length));
   expect(text).toBe(expected);

@@ -40,9 +40,8 @@ export function applyEdits(disk: string, changes: ChangeSet): string {
     return at;
   };
   const add = (piece: string) => {
-    const last = pieces.at(-1);
     // Two line ends that meet would count as one.
-    if (piece.startsWith('\n') && last?.endsWith('\r')) pieces[pieces.length - 1] = `${last.slice(0, -1)}\n`;
+    if (piece.startsWith('\n') && pieces.at(-1)?.endsWith('\r')) pieces.push('\n');
     if (piece !== '') pieces.push(piece);
   };
   let done = start;
@@ -53,7 +52,9 @@ export function applyEdits(disk: string, changes: ChangeSet): string {
     done = walkTo(toA);
   }, true);
   add(disk.slice(done));
-  return pieces.join('');
+  const text = pieces.join('');
+  // A mark that was pasted is one of the editor's characters, and would else be taken for the file's.
+  return start === 0 && text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK + text : text;
 }
 
 export function applyChanges(text: string, changes: readonly TextChange[]): string {
