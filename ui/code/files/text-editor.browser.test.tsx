@@ -179,6 +179,18 @@ test('an alert goes with the words that could not be saved', async () => {
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
 });
 
+test('a deleted file is still told of when words that could not be saved are taken back', async () => {
+  await openFile('one\n');
+  const missing = new Error('ENOENT: no such file or directory');
+  Object.assign(bridge.files, { info: () => Promise.reject(missing) });
+  writeText.mockResolvedValueOnce('changed').mockRejectedValueOnce(new Error('This file is write-protected'));
+  await userEvent.keyboard('a');
+  await userEvent.click(page.getByRole('button', { name: 'Save it again' }));
+  await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible();
+  await userEvent.keyboard('{Backspace}');
+  await expect.element(page.getByText('This file was deleted.')).toBeVisible();
+});
+
 test('whoever types without a pause is saved all the same', async () => {
   await openFile('');
   for (const end = Date.now() + 4000; disk.text === '' && Date.now() < end; ) {

@@ -181,21 +181,12 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
   const saveNow = async (): Promise<void> => {
     clearTimeout(timer);
     due = undefined;
-    if (question) {
-      hold();
-      return sync.hasUnsaved() ? undefined : compare();
-    }
-    if (!edits) {
-      if (error === undefined) return;
-      // The user took back what could not be saved.
-      error = undefined;
-      return compare();
-    }
-    if (mine() === disk.text) {
-      edits = undefined;
-      return settle();
-    }
-    await write(disk.modified);
+    // It lets go of words that the user has taken back.
+    if (question || (edits && mine() === disk.text)) hold();
+    else if (edits) return write(disk.modified);
+    if (question ? sync.hasUnsaved() : error === undefined) return;
+    error = undefined;
+    return compare();
   };
   const saveSoon = () => {
     clearTimeout(timer);
