@@ -2,7 +2,8 @@ import { ChangeSet, Text } from '@codemirror/state';
 import type { VarnokDesktop } from '@varnok/desktop/shared/bridge';
 import { failure } from '@varnok/shell/bridge';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
-import { applyChanges, applyEdits, changeSetBetween, changesApart, editorText, meet } from './edited-text';
+import { changesApart, meet } from './both-sides';
+import { applyChanges, applyEdits, changeSetBetween, editorText } from './edited-text';
 import { textChanges } from './text-changes';
 import { hasTextsInMemory, heldText, holdText, releaseText } from './unsaved-texts';
 
