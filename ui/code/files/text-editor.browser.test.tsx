@@ -222,6 +222,19 @@ test('kept words join what others have written meanwhile', async () => {
   await expect.poll(() => disk.text).toBe('my one\ntwo\nTHREE\n');
 });
 
+test('words that a growing log leaves no time to save are there when it is opened again', async () => {
+  const { open, lookElsewhere } = await openFile('one\n');
+  writeText.mockImplementation(async () => {
+    disk = { text: `${disk.text}more\n`, modified: disk.modified + 1 };
+    return 'changed';
+  });
+  await userEvent.keyboard('my ');
+  await lookElsewhere();
+  await expect.poll(() => onUnsaved.mock.calls).toEqual([['menu.py']]);
+  await open();
+  await expect.element(editor).toHaveTextContent('my one');
+});
+
 test('a search without results says so, also when they come or go by typing', async () => {
   await openFile('soup');
   await userEvent.keyboard('{Control>}f{/Control}');

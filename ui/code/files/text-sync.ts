@@ -331,6 +331,8 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
     async close() {
       await sync.save();
       clearTimeout(holding);
+      // A file that changes all the time is tried again, but the page may end before.
+      hold();
       openTexts().delete(sync);
       return !sync.hasUnsaved();
     },
