@@ -113,6 +113,22 @@ test('a word that others correct beside the user’s own comes in at once, and g
   await expect.poll(() => disk.text.trimEnd()).toBe('All wait by the sea. Thorne looks at the sea.');
 });
 
+test('undo and redo go on past a sentence in which others have corrected a word', async () => {
+  await openFile('', 'story.md');
+  const steps = ['They wait.', 'They wait. Rook looks at the sea.'];
+  for (const [at, text] of steps.entries()) {
+    await userEvent.keyboard(text.slice(steps[at - 1]?.length));
+    await expect.poll(() => disk.text).toBe(text);
+  }
+  othersWrite('They wait. Thorne looks at the sea.');
+  await userEvent.keyboard('!');
+  await expect.poll(() => disk.text).toBe('They wait. Thorne looks at the sea.!');
+  await userEvent.keyboard('{Control>}zzz{/Control}');
+  await expect.poll(() => disk.text).toBe('');
+  await userEvent.keyboard('{Control>}yyy{/Control}');
+  await expect.poll(() => disk.text).toBe('They wait. Thorne looks at the sea.!');
+});
+
 test('who stands at the beginning of a line goes on there when others put lines before it', async () => {
   let othersWrote = () => {};
   const watch = vi.spyOn(bridge.files, 'watch').mockImplementation((_path, changed) => {
