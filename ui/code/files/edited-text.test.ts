@@ -1,6 +1,6 @@
 import { ChangeSet, EditorState, Text } from '@codemirror/state';
 import { expect, test } from 'vitest';
-import { applyEdits, changeSetBetween, changesApart, editorText, meet, takeIn } from './edited-text';
+import { applyEdits, changeSetBetween, editorText, takeIn } from './edited-text';
 import { textChanges } from './text-changes';
 
 const change = (from: number, to: number, insert = '') => ({ from, to, insert });
@@ -11,7 +11,8 @@ test.each<[string, string, { from: number; to: number; insert: string }, string]
   ['mixed ones', 'a\nb\r\nc\rd', change(4, 4, '!\n'), 'a\nb\r\n!\r\nc\rd'],
   ['a removed line end', 'a\r\nb\r\nc', change(1, 2), 'ab\r\nc'],
   ['the very end', 'a\r\n', change(2, 2, 'b'), 'a\r\nb'],
-  ['line ends that come to meet', 'a\rb\nc', change(2, 3), 'a\n\nc'],
+  ['a pasted byte order mark', 'a', change(0, 0, '\ufeff'), '\ufeff\ufeffa'],
+  ['line ends that come to meet', 'a\r\rb\nc', change(3, 4), 'a\r\r\n\nc'],
 ])('edits leave the rest of the file as it is: %s', (_, disk, edit, expected) => {
   const text = applyEdits(disk, ChangeSet.of(edit, editorText(disk).length));
   expect(text).toBe(expected);
@@ -96,39 +97,4 @@ test('any two texts become each other', () => {
     const made = changeSetBetween(before, after).apply(Text.of(before.split('\n')));
     expect(made.toString()).toBe(after);
   }
-});
-
-test.each([
-  ['other lines', 'One\ntwo words of it\nthree', 'one\ntwo words of it\nthree!', false],
-  ['lines next to each other', 'one!\ntwo words of it\nthree', 'one\nTwo words of it\nthree', false],
-  ['the same word', 'one\ntwo words of it\nThree', 'one\ntwo words of it\nthree!', true],
-  ['words apart in a line', 'one\nTwo words of it\nthree', 'one\ntwo words of it all\nthree', false],
-  ['words next to each other', 'one\nTwo words of it\nthree', 'one\ntwo Words of it\nthree', true],
-  ['a line that the other side took away', 'one\ntwo words of it!\nthree', 'one\nthree', true],
-  ['lines that the other side joined', 'one\nTwo words of it\nthree', 'onetwo words of it\nthree', true],
-])('two sides that change %s', (_, mine, theirs, expected) => {
-  const before = 'one\ntwo words of it\nthree';
-  const [one, other] = [changeSetBetween(before, mine), changeSetBetween(before, theirs)];
-  expect([meet(before, one, other), meet(before, other, one)]).toEqual([expected, expected]);
-});
-
-test.each<[string, string, string, string, string]>([
-  ['words elsewhere', 'one two\nthree\n', 'ONE two\nthree\n', 'one! two\nthree and\n', 'ONE two\nthree and\n'],
-  ['a new last line', 'one\n', 'ONE\n', 'one!\n\nnew', 'ONE\n\nnew'],
-  ['a last line beside another one', 'one\n', 'one\ntheirs', 'one\nnew\n', 'one\ntheirs\nnew\n'],
-  [
-    'lines below the same words',
-    'one\ntwo three\nlast',
-    'one\ntwo 3\nlast',
-    'one\ntwo four.\nnew\nlast',
-    'one\ntwo 3\nnew\nlast',
-  ],
-  ['a line above the same words', 'one\ntwo\n', 'one\nTwo\n', 'one\nnew\ntwo\n', 'one\nnew\nTwo\n'],
-  ['a paragraph below the same sentence', 'One.\n', 'One, two.\n', 'One, 2.\n\nNew.\n', 'One, two.\n\nNew.\n'],
-  ['lines around the same words', 'f(a);\n', 'f(b);\n', 'if (a) {\n  f(c);\n}\n', 'if (a) {\nf(b);\n}\n'],
-  ['lines that both have added', 'one\n', 'ONE\nnew\n', 'One\nnew\nmore\n', 'ONE\nnew\nmore\n'],
-  ['one line anew as several', '<p>one</p>\n', '<p>ONE</p>\n', '<p>\n  two\n</p>\n', '<p>ONE</p>\n'],
-])('a text whose words stay takes in what the other side has changed: %s', (_, before, kept, other, expected) => {
-  const changes = changesApart(before, kept, other);
-  expect(changes.apply(Text.of(kept.split('\n'))).toString()).toBe(expected);
 });

@@ -1,5 +1,4 @@
 import { ChangeSet, EditorSelection, type EditorState, Text, type TransactionSpec } from '@codemirror/state';
-import { changedLines } from './added-lines';
 import { type TextChange, textChanges } from './text-changes';
 
 const BYTE_ORDER_MARK = '\ufeff';
@@ -40,9 +39,8 @@ export function applyEdits(disk: string, changes: ChangeSet): string {
     return at;
   };
   const add = (piece: string) => {
-    const last = pieces.at(-1);
     // Two line ends that meet would count as one.
-    if (piece.startsWith('\n') && last?.endsWith('\r')) pieces[pieces.length - 1] = `${last.slice(0, -1)}\n`;
+    if (piece.startsWith('\n') && pieces.at(-1)?.endsWith('\r')) pieces.push('\n');
     if (piece !== '') pieces.push(piece);
   };
   let done = start;
@@ -53,7 +51,9 @@ export function applyEdits(disk: string, changes: ChangeSet): string {
     done = walkTo(toA);
   }, true);
   add(disk.slice(done));
-  return pieces.join('');
+  const text = pieces.join('');
+  // A mark that was pasted is one of the editor's characters, and would else be taken for the file's.
+  return start === 0 && text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK + text : text;
 }
 
 export function applyChanges(text: string, changes: readonly TextChange[]): string {
@@ -81,80 +81,7 @@ export function takeIn({ doc, selection }: EditorState, changes: ChangeSet): Tra
   return now.eq(selection.map(changes)) ? { changes } : { changes, selection: now };
 }
 
-/**
- * What `other` changed, for the text `kept`, in which words that both have changed stay as they are. Lines that
- * were only added come in wherever they stand.
- */
-export function changesApart(before: string, kept: string, other: string): ChangeSet {
-  // Where nothing was changed, it isn't known what both began with.
-  if (kept === before) return ChangeSet.empty(kept.length);
-  const owns = textChanges(before, kept);
-  const own = toChangeSet(before, owns);
-  const known = new Map(
-    changedLines(before, kept).flatMap(({ from, to, insert }) => (from === to ? [[from, insert]] : [])),
-  );
-  let passed = 0;
-  const isApart = (change: TextChange) => {
-    while ((owns[passed]?.from ?? Infinity) <= change.from) passed += 1;
-    // Only those before and after it can meet it.
-    const near = owns.slice(Math.max(0, passed - 1), passed + 1);
-    return !meet(before, toChangeSet(before, near), toChangeSet(before, [change]));
-  };
-  const changes = changedLines(before, other).flatMap((change): TextChange[] => {
-    const { from, to, insert } = change;
-    if (from < to) {
-      const words = changedWords(before, change).filter(isApart);
-      return words.map((each) => ({ ...each, from: own.mapPos(each.from), to: own.mapPos(each.to) }));
-    }
-    const lines = withoutKnown(insert, known.get(from) ?? '');
-    if (lines === '') return [];
-    const start = kept.slice(0, own.mapPos(from, 1)).lastIndexOf('\n') + 1;
-    return [linesAt(kept, from === before.length ? kept.length : start, lines)];
-  });
-  return toChangeSet(kept, changes);
-}
-
-/** Of a line, or of several that are more or fewer now: these belong together. */
-function changedWords(text: string, { from, to, insert }: TextChange): TextChange[] {
-  const old = text.slice(from, to);
-  if (insert === '' || old.slice(0, -1).includes('\n')) return [{ from, to, insert }];
-  const changes = textChanges(old.replace(/\n$/, ''), insert.replace(/\n$/, ''));
-  return changes.map((change) => ({ ...change, from: from + change.from, to: from + change.to }));
-}
-
-/** Both sides may have added the same lines, and one of them have gone on below. */
-function withoutKnown(lines: string, known: string): string {
-  const closed = (text: string) => (text === '' || text.endsWith('\n') ? text : `${text}\n`);
-  if (closed(known).startsWith(closed(lines))) return '';
-  return closed(lines).startsWith(closed(known)) ? lines.slice(closed(known).length) : lines;
-}
-
-/** Whole lines stay whole where others stand around them now. */
-function linesAt(text: string, at: number, lines: string): TextChange {
-  const start = at > 0 && text[at - 1] !== '\n' ? '\n' : '';
-  const end = at < text.length && !lines.endsWith('\n') ? '\n' : '';
-  return { from: at, to: at, insert: start + lines + end };
-}
-
-function toChangeSet(text: string, changes: readonly TextChange[]): ChangeSet {
+export function toChangeSet(text: string, changes: readonly TextChange[]): ChangeSet {
   const parts = changes.map(({ from, to, insert }) => ({ from, to, insert: Text.of(insert.split('\n')) }));
   return ChangeSet.of(parts, text.length);
-}
-
-/** Between two changes: a line end, or a whole word. */
-const APART = /\n|[^\p{L}\p{M}\p{N}_][\p{L}\p{M}\p{N}_]+[^\p{L}\p{M}\p{N}_]/u;
-
-/** Whether two sides changed the same words of a text, or words next to each other. */
-export function meet(text: string, one: ChangeSet, other: ChangeSet): boolean {
-  const ranges: { side: 0 | 1; from: number; to: number }[] = [];
-  one.iterChangedRanges((from, to) => void ranges.push({ side: 0, from, to }), true);
-  other.iterChangedRanges((from, to) => void ranges.push({ side: 1, from, to }), true);
-  const ends: [number?, number?] = [];
-  return ranges
-    .toSorted((a, b) => a.from - b.from)
-    .some(({ side, from, to }) => {
-      const before = ends[1 - side];
-      ends[side] = to;
-      return before !== undefined && !APART.test(text.slice(before, from));
-    });
 }

@@ -9,7 +9,7 @@ import {
 } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { changeSetBetween, takeIn } from './edited-text';
-import { dispatchWhole } from './own-undo';
+import { dispatchWhole, historyPlace } from './own-undo';
 
 interface LeftEditor {
   doc: Text;
@@ -53,11 +53,12 @@ export function leaveEditor(file: string, view: EditorView) {
 
 /** An editor as its user left that of the file. What others changed meanwhile isn't theirs to undo. */
 export function returnToEditor(parent: HTMLElement, file: string, text: string, own: Extension): EditorView {
-  const extensions = [notePlace, movePlace, own];
   const last = left.get(file);
+  const history = historyPlace.of(last ? historyField.init(() => last.history) : []);
+  const extensions = [history, notePlace, movePlace, own];
   if (!last) return new EditorView({ parent, doc: text, extensions, dispatchTransactions: dispatchWhole });
-  const { doc, selection, history, place } = last;
-  const then = EditorState.create({ doc, selection, extensions: [historyField.init(() => history), extensions] });
+  const { doc, selection, place } = last;
+  const then = EditorState.create({ doc, selection, extensions });
   const changes = changeSetBetween(doc.toString(), text);
   const { state } = then.update({ ...takeIn(then, changes), annotations: Transaction.addToHistory.of(false) });
   const view = new EditorView({ parent, state, dispatchTransactions: dispatchWhole });

@@ -1,4 +1,14 @@
-import { Annotation, RangeSet, RangeValue, StateField, type Transaction } from '@codemirror/state';
+import { historyField } from '@codemirror/commands';
+import {
+  Annotation,
+  Compartment,
+  EditorState,
+  type Extension,
+  RangeSet,
+  RangeValue,
+  StateField,
+  Transaction,
+} from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 
 /** Marks what comes from the file, not from the user. */
@@ -24,12 +34,17 @@ export const othersWords = StateField.define<RangeSet<Others>>({
   },
 });
 
+/** Holds the steps of a history that was set from outside. It has to stand before all other extensions. */
+export const historyPlace = new Compartment();
+
 /** Whoever takes back a sentence doesn't want to keep the one word in it that somebody else has corrected. */
 export function dispatchWhole(transactions: readonly Transaction[], view: EditorView) {
-  view.update(transactions.map((each) => (each.isUserEvent('undo') || each.isUserEvent('redo') ? whole(each) : each)));
+  view.update(
+    transactions.flatMap((each) => (each.isUserEvent('undo') || each.isUserEvent('redo') ? whole(each) : [each])),
+  );
 }
 
-function whole(transaction: Transaction): Transaction {
+function whole(transaction: Transaction): Transaction[] {
   const { startState, changes } = transaction;
   const left: { from: number; to: number }[] = [];
   let end = -1;
@@ -42,5 +57,31 @@ function whole(transaction: Transaction): Transaction {
     }
     end = to;
   }, true);
-  return left.length > 0 ? startState.update(transaction, { changes: left }) : transaction;
+  if (left.length === 0) return [transaction];
+  const step = startState.update(transaction, { changes: left });
+  // The steps behind this one were made for a text that still has those words, and would fail.
+  const without = transaction.state.update({
+    changes: startState.changes(left).map(changes),
+    annotations: Transaction.addToHistory.of(false),
+  });
+  const behind = transaction.isUserEvent('undo') ? 'done' : 'undone';
+  const steps = { ...stepsOf(step.state), [behind]: stepsOf(without.state)[behind] };
+  return [step, step.state.update({ effects: historyPlace.reconfigure(historyOf(steps)) })];
+}
+
+/** What can be undone and redone, as the editor stores it. */
+interface Steps {
+  done: unknown;
+  undone: unknown;
+}
+
+function stepsOf(state: EditorState): Steps {
+  const { steps }: { steps: Steps } = state.toJSON({ steps: historyField });
+  return steps;
+}
+
+function historyOf(steps: Steps): Extension {
+  const { doc, selection } = EditorState.create().toJSON();
+  const state = EditorState.fromJSON({ doc, selection, steps }, {}, { steps: historyField });
+  return historyField.init(() => state.field(historyField));
 }

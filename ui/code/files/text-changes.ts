@@ -19,25 +19,30 @@ const MOST_COMPARED = 2_000_000;
 
 /** Small changes that make one text of the other, so that every place stays at its words, or else in its line. */
 export function textChanges(before: string, after: string): TextChange[] {
-  return [narrowed({ from: 0, old: before, now: after }, isInLine)]
-    .flatMap((part) => differing(part, splitLines, withoutStrays))
-    .map((part) => narrowed(part, isInWord))
-    .flatMap((part) => (part.old.length + part.now.length > MOST_COMPARED ? [part] : differing(part, splitWords)))
+  return wordParts(before, after)
     .map((part) => narrowed(part, isHalf))
     .map((part, at, all) => fromLineStart(part, before, all[at - 1]))
-    .map(({ from, old, now }) => ({ from, to: from + old.length, insert: now }));
+    .map(toChange);
 }
+
+/** The same in whole words. */
+export const wordChanges = (before: string, after: string): TextChange[] => wordParts(before, after).map(toChange);
+
+const wordParts = (before: string, after: string): Part[] =>
+  [narrowed({ from: 0, old: before, now: after }, isInLine)]
+    .flatMap((part) => differing(part, splitLines, withoutStrays))
+    .map((part) => narrowed(part, isInWord))
+    .flatMap((part) => (part.old.length + part.now.length > MOST_COMPARED ? [part] : differing(part, splitWords)));
+
+const toChange = ({ from, old, now }: Part): TextChange => ({ from, to: from + old.length, insert: now });
 
 /** The same in whole lines. */
 export const lineChanges = (before: string, after: string): TextChange[] =>
-  differing({ from: 0, old: before, now: after }, splitLines, withoutStrays).map(({ from, old, now }) => ({
-    from,
-    to: from + old.length,
-    insert: now,
-  }));
+  differing({ from: 0, old: before, now: after }, splitLines, withoutStrays).map(toChange);
 
 /** With all that stands between them. Letters of scripts that have no blanks between words stand alone. */
-const splitWords = (text: string): string[] => text.match(/\p{Lo}\p{M}*|[\p{L}\p{M}\p{N}_]+|[^\S\n]+|[^]/gu) ?? [];
+export const splitWords = (text: string): string[] =>
+  text.match(/\p{Lo}\p{M}*|[\p{L}\p{M}\p{N}_]+|[^\S\n]+|[^]/gu) ?? [];
 
 const isInLine = (character: string) => character !== '\n';
 /** Half of a character can't be shown. */

@@ -113,6 +113,22 @@ test('a word that others correct beside the user’s own comes in at once, and g
   await expect.poll(() => disk.text.trimEnd()).toBe('All wait by the sea. Thorne looks at the sea.');
 });
 
+test('undo and redo go on past a sentence in which others have corrected a word', async () => {
+  await openFile('', 'story.md');
+  const steps = ['They wait.', 'They wait. Rook looks at the sea.'];
+  for (const [at, text] of steps.entries()) {
+    await userEvent.keyboard(text.slice(steps[at - 1]?.length));
+    await expect.poll(() => disk.text).toBe(text);
+  }
+  othersWrite('They wait. Thorne looks at the sea.');
+  await userEvent.keyboard('!');
+  await expect.poll(() => disk.text).toBe('They wait. Thorne looks at the sea.!');
+  await userEvent.keyboard('{Control>}zzz{/Control}');
+  await expect.poll(() => disk.text).toBe('');
+  await userEvent.keyboard('{Control>}yyy{/Control}');
+  await expect.poll(() => disk.text).toBe('They wait. Thorne looks at the sea.!');
+});
+
 test('who stands at the beginning of a line goes on there when others put lines before it', async () => {
   let othersWrote = () => {};
   const watch = vi.spyOn(bridge.files, 'watch').mockImplementation((_path, changed) => {
@@ -179,6 +195,18 @@ test('an alert goes with the words that could not be saved', async () => {
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
 });
 
+test('a deleted file is still told of when words that could not be saved are taken back', async () => {
+  await openFile('one\n');
+  const missing = new Error('ENOENT: no such file or directory');
+  Object.assign(bridge.files, { info: () => Promise.reject(missing) });
+  writeText.mockResolvedValueOnce('changed').mockRejectedValueOnce(new Error('This file is write-protected'));
+  await userEvent.keyboard('a');
+  await userEvent.click(page.getByRole('button', { name: 'Save it again' }));
+  await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible();
+  await userEvent.keyboard('{Backspace}');
+  await expect.element(page.getByText('This file was deleted.')).toBeVisible();
+});
+
 test('whoever types without a pause is saved all the same', async () => {
   await openFile('');
   for (const end = Date.now() + 4000; disk.text === '' && Date.now() < end; ) {
@@ -208,6 +236,19 @@ test('kept words join what others have written meanwhile', async () => {
   disk = { text: 'one\ntwo\nTHREE\n', modified: 9 };
   await open();
   await expect.poll(() => disk.text).toBe('my one\ntwo\nTHREE\n');
+});
+
+test('words that a growing log leaves no time to save are there when it is opened again', async () => {
+  const { open, lookElsewhere } = await openFile('one\n');
+  writeText.mockImplementation(async () => {
+    disk = { text: `${disk.text}more\n`, modified: disk.modified + 1 };
+    return 'changed';
+  });
+  await userEvent.keyboard('my ');
+  await lookElsewhere();
+  await expect.poll(() => onUnsaved.mock.calls).toEqual([['menu.py']]);
+  await open();
+  await expect.element(editor).toHaveTextContent('my one');
 });
 
 test('a search without results says so, also when they come or go by typing', async () => {

@@ -1,15 +1,14 @@
 import { acceptCompletion, autocompletion } from '@codemirror/autocomplete';
 import { indentWithTab } from '@codemirror/commands';
-import { indentUnit, type Language, LanguageDescription, syntaxHighlighting, syntaxTree } from '@codemirror/language';
+import { indentUnit, LanguageDescription, syntaxHighlighting } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
-import { Compartment, EditorState, type Extension, Transaction } from '@codemirror/state';
+import { Compartment, EditorState, Transaction } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
 import { desktop } from '@varnok/shell/bridge';
-import { Icon } from '@varnok/shell/kit/icon';
 import { DelayedStatus, Skeleton } from '@varnok/shell/kit/loading';
-import { DiscardDialog } from '@varnok/shell/layout/navigation-guard';
 import { basicSetup, EditorView } from 'codemirror';
 import { type Ref, useContext, useEffect, useImperativeHandle, useRef, useState } from 'react';
+import { quotesInTexts, quotesOneByOne, tagsAsTyped } from './as-typed';
 import { takeIn } from './edited-text';
 import { codeEditorTheme, codeHighlightStyle } from './editor-theme';
 import { findPanel } from './find-panel';
@@ -19,6 +18,7 @@ import { leaveEditor, returnToEditor, showPlace } from './left-editors';
 import { fromDisk, othersWords } from './own-undo';
 import { PageKeyboard } from './page-keyboard';
 import { tabThrough } from './tab-through';
+import { TextDecision } from './text-decision';
 import { openText, readFailure, type TextSync, type TextSyncState } from './text-sync';
 import { isProse } from './viewer-kinds';
 import './text-editor.css';
@@ -142,7 +142,7 @@ export function TextFileEditor(props: TextFileEditorProps) {
         </p>
       )}
       {sync && state && (
-        <Decision sync={sync} state={state} goOn={() => editor.current?.focus()} onDiscarded={onDiscarded} />
+        <TextDecision sync={sync} state={state} goOn={() => editor.current?.focus()} onDiscarded={onDiscarded} />
       )}
       {isLoading && <Skeleton className="file-skeleton" label={`Opening ${name}`} shape="lines" rows={8} />}
       <div ref={place} className="text-editor-place" hidden={!sync} />
@@ -205,102 +205,4 @@ function selectedLines({ doc, selection }: EditorState): SelectedLines | undefin
   if (first.number < last.number) return { place: `lines ${first.number}–${last.number}`, text };
   const isWhole = !empty && text.trim() === first.text.trim();
   return isWhole ? { place: `line ${first.number}`, text } : undefined;
-}
-
-/** A quote within a text in other quotes is one, and none that opens: `"'"`. */
-const quotesInTexts = EditorView.inputHandler.of((view, from, to, text, insert) => {
-  const { state } = view;
-  if (from !== to || !/^["'`]$/.test(text) || state.sliceDoc(from, from + 1) === text) return false;
-  const around = syntaxTree(state).resolveInner(from, -1);
-  if (!/String|AttributeValue/.test(around.name) || around.from === from || around.to === from) return false;
-  view.dispatch(insert());
-  return true;
-});
-
-/** Languages add the end of a tag by themselves. Whoever types it as well would have it twice: `<p>One.</p></p>`. */
-const tagsAsTyped = EditorView.inputHandler.of((view, _from, _to, text, insert) => {
-  if (!/^[>/%]$/.test(text)) return false;
-  view.dispatch(insert());
-  return true;
-});
-
-/**
- * Where three quotes begin and end a text, the editor adds the end by itself and takes the first quote
- * typed there for all three. The other two would stay in the file: `"""Adds."""""`.
- */
-function quotesOneByOne(state: EditorState, { data }: Language): Extension {
-  return state.facet(data).map(({ closeBrackets }) => {
-    const brackets: readonly string[] = closeBrackets?.brackets ?? [];
-    const single = brackets.filter((bracket) => bracket.length === 1);
-    return single.length < brackets.length ? data.of({ closeBrackets: { ...closeBrackets, brackets: single } }) : [];
-  });
-}
-
-interface DecisionProps {
-  sync: TextSync;
-  state: TextSyncState;
-  goOn: () => void;
-  onDiscarded: () => void;
-}
-
-/** Nothing is saved before it is answered. */
-function Decision({ sync, state, goOn, onDiscarded }: DecisionProps) {
-  const { question, canLoad, error } = state;
-  const [isDiscarding, setDiscarding] = useState(false);
-  const isSettled = question === undefined && error === undefined;
-  useEffect(() => {
-    if (!isSettled || !isDiscarding) return;
-    // The file came back, and the dialog went while it had the keyboard.
-    setDiscarding(false);
-    goOn();
-  }, [isSettled, isDiscarding, goOn]);
-  if (isSettled) return null;
-  const choice = (label: string, choose: () => unknown) => (
-    <button
-      type="button"
-      className="button low"
-      onClick={() => {
-        // The button goes with the question, and the keyboard would go with it.
-        goOn();
-        void choose();
-      }}
-    >
-      {label}
-    </button>
-  );
-  const discard = choice('Discard', () => setDiscarding(true));
-  return (
-    <div className="alert file-decision" role="alert">
-      <Icon name="triangle-alert" />
-      {question === 'changed' && (
-        <>
-          <p>Changed on disk while you were editing.</p>
-          {choice('Keep mine', sync.keepMine)}
-          {canLoad ? choice('Load new text', sync.loadNew) : discard}
-        </>
-      )}
-      {question === 'deleted' && (
-        <>
-          <p>This file was deleted. Your text is still here.</p>
-          {choice('Save it again', sync.saveAgain)}
-          {discard}
-        </>
-      )}
-      {error !== undefined && (
-        <>
-          <p>{error}</p>
-          {question === undefined && choice('Try again', sync.save)}
-        </>
-      )}
-      <DiscardDialog
-        guard={{
-          asking: isDiscarding,
-          decide(isMeant) {
-            setDiscarding(false);
-            if (isMeant) void sync.discard().then(onDiscarded);
-          },
-        }}
-      />
-    </div>
-  );
 }

@@ -2,7 +2,8 @@ import { ChangeSet, Text } from '@codemirror/state';
 import type { VarnokDesktop } from '@varnok/desktop/shared/bridge';
 import { failure } from '@varnok/shell/bridge';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
-import { applyChanges, applyEdits, changeSetBetween, changesApart, editorText, meet } from './edited-text';
+import { changesApart, meet } from './both-sides';
+import { applyChanges, applyEdits, changeSetBetween, editorText } from './edited-text';
 import { textChanges } from './text-changes';
 import { hasTextsInMemory, heldText, holdText, releaseText } from './unsaved-texts';
 
@@ -181,21 +182,12 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
   const saveNow = async (): Promise<void> => {
     clearTimeout(timer);
     due = undefined;
-    if (question) {
-      hold();
-      return sync.hasUnsaved() ? undefined : compare();
-    }
-    if (!edits) {
-      if (error === undefined) return;
-      // The user took back what could not be saved.
-      error = undefined;
-      return compare();
-    }
-    if (mine() === disk.text) {
-      edits = undefined;
-      return settle();
-    }
-    await write(disk.modified);
+    // It lets go of words that the user has taken back.
+    if (question || (edits && mine() === disk.text)) hold();
+    else if (edits) return write(disk.modified);
+    if (question ? sync.hasUnsaved() : error === undefined) return;
+    error = undefined;
+    return compare();
   };
   const saveSoon = () => {
     clearTimeout(timer);
@@ -339,6 +331,8 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
     async close() {
       await sync.save();
       clearTimeout(holding);
+      // A file that changes all the time is tried again, but the page may end before.
+      hold();
       openTexts().delete(sync);
       return !sync.hasUnsaved();
     },

@@ -74,6 +74,16 @@ test.each(['/shop/a b.html', '/shop/style.css'])(
     await settled(() => root.render(<BrowserTab tab={tab} folder="/shop" active comment={() => undefined} />));
     changed.get(file)?.();
     await expect.poll(() => action.mock.calls).toContainEqual(['tab_2', 'reload']);
+    action.mockClear();
+    let pick = (_element: undefined) => {};
+    Object.assign(bridge.browser, { pick: () => new Promise<undefined>((resolve) => (pick = resolve)) });
+    await page.getByRole('button', { name: 'Comment on the page' }).click();
+    changed.get(file)?.();
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    // It would forget that something is being chosen there.
+    expect(action.mock.calls).not.toContainEqual(['tab_2', 'reload']);
+    pick(undefined);
+    await expect.poll(() => action.mock.calls).toContainEqual(['tab_2', 'reload']);
     await settled(() => root.unmount());
     expect(changed.size).toBe(0);
   },

@@ -29,22 +29,29 @@ const commented = new Map<string, PickedElement>();
 
 /** A page of the project is what its files say now, as in the editor beside it. */
 function useFreshPage(id: string, state: BrowserTabState | undefined, isPicking: boolean) {
+  const [isStale, setStale] = useState(false);
   const isLocal = state?.url.startsWith('file:') === true;
   const files = isLocal ? [...new Set([state.url, ...state.files].map(fileUrlToPath))].join('\n') : '';
   useEffect(() => {
-    if (!files || isPicking) return;
+    if (!files) return;
     let timer: number | undefined;
     // An agent may change page and style together.
     const changed = () => {
       clearTimeout(timer);
-      timer = window.setTimeout(() => void desktop.browser.action(id, 'reload').catch(() => undefined), TOGETHER_MS);
+      timer = window.setTimeout(() => setStale(true), TOGETHER_MS);
     };
     const stops = files.split('\n').map((file) => desktop.files.watch(file, changed));
     return () => {
       clearTimeout(timer);
       for (const stop of stops) stop();
     };
-  }, [id, files, isPicking]);
+  }, [files]);
+  useEffect(() => {
+    // A new page would not know that an element is being chosen.
+    if (!isStale || isPicking) return;
+    setStale(false);
+    void desktop.browser.action(id, 'reload').catch(() => undefined);
+  }, [id, isStale, isPicking]);
 }
 
 /** A web page beside the conversation. It lives in the shell until its tab is closed; here is its place. */

@@ -6,20 +6,22 @@ import { page } from 'vitest/browser';
 import { stubHost } from '../testing/stub-host';
 import { ChangesReview } from './changes-review';
 
+const CHANGES = {
+  session: 'a',
+  first: 'msg_1',
+  latest: 'msg_2',
+  hasTurn: () => true,
+  revision: '',
+  result: { value: [] },
+  undo: () => undefined,
+  redo: undefined,
+};
+
 test('what a session has changed is compared anew once it is looked at again, not after every step', async () => {
   const host = stubHost();
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   const showAt = (step: string, active: boolean) => {
-    const changes = {
-      session: 'a',
-      first: 'msg_1',
-      latest: 'msg_2',
-      hasTurn: () => true,
-      revision: step,
-      result: undefined,
-      undo: () => undefined,
-      redo: undefined,
-    };
+    const changes = { ...CHANGES, revision: step, result: undefined };
     return settled(() => root.render(<ChangesReview id="tab_1" folder="/shop" changes={changes} active={active} />));
   };
   await showAt('1', true);
@@ -36,19 +38,9 @@ test('what a session has changed is compared anew once it is looked at again, no
 test('a review goes on to the next turn or offers no undo, which would take back another one than it shows', async () => {
   stubHost();
   const root = createRoot(document.body.appendChild(document.createElement('div')));
-  const changes = {
-    session: 'a',
-    first: 'msg_1',
-    latest: 'msg_2',
-    hasTurn: () => true,
-    revision: '',
-    result: { value: [] },
-    undo: () => undefined,
-    redo: undefined,
-  };
   const showFirst = (since: string) => {
     const tab = { id: 'tab_2', folder: '/shop', turn: 'msg_1', since, active: true };
-    return settled(() => root.render(<ChangesReview {...tab} changes={changes} />));
+    return settled(() => root.render(<ChangesReview {...tab} changes={CHANGES} />));
   };
   const undo = page.getByRole('button', { name: 'Undo last task' });
   await showFirst('msg_2');
@@ -63,16 +55,7 @@ test('the latest changes are compared anew with each look, since the user may ha
   const host = stubHost();
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   const diffOf = (text: string) => ({ file: 'a.md', patch: `@@ -1 +1 @@\n-a\n+${text}\n`, additions: 1, deletions: 1 });
-  const changes = {
-    session: 'b',
-    first: 'msg_1',
-    latest: 'msg_1',
-    hasTurn: () => true,
-    revision: '',
-    result: { value: [diffOf('the')] },
-    undo: () => undefined,
-    redo: undefined,
-  };
+  const changes = { ...CHANGES, session: 'b', latest: 'msg_1', result: { value: [diffOf('the')] } };
   const show = (active: boolean) =>
     settled(() => root.render(<ChangesReview id="tab_3" folder="/book" changes={changes} active={active} />));
   for (const text of ['the easy', 'the easy way']) {

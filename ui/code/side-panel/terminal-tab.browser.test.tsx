@@ -42,15 +42,22 @@ test('a terminal runs on while another product is shown, and ends with its tab o
   expect(host.asked('terminal.close')).toHaveLength(2);
 });
 
-test('what is typed while a terminal starts arrives in it, in order', async () => {
+/** One that takes its time to start, or not to. */
+async function openSlowTerminal() {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
   let opened: (answer: { id: string }) => void = () => undefined;
-  host.answers['terminal.open'] = new Promise((resolve) => (opened = resolve));
+  let fail: (reason: Error) => void = () => undefined;
+  host.answers['terminal.open'] = new Promise((resolve, reject) => ([opened, fail] = [resolve, reject]));
   persistent.writeJson('varnok-code-active', { folder: '/shop', session: 'a' });
   const workspace = createWorkspace();
   await show(<WorkspaceScreen workspace={workspace} user={{ name: 'Ines Falk', image: null }} />);
   await expect.poll(() => workspace.store.getState().starting).toBe(false);
   await settled(() => workspace.panels.openTab({ kind: 'terminal' }));
+  return { host, opened, fail };
+}
+
+test('what is typed while a terminal starts arrives in it, in order', async () => {
+  const { host, opened } = await openSlowTerminal();
   await userEvent.keyboard('rm{Control>}u{/Control}cd sr{Tab}{Enter}git ');
   opened({ id: 'term_1' });
   await expect.poll(() => document.activeElement?.closest('.term-screen')).toBeTruthy();
@@ -61,14 +68,7 @@ test('what is typed while a terminal starts arrives in it, in order', async () =
 });
 
 test('the keyboard stays at a terminal that could not start', async () => {
-  const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
-  let fail: (reason: Error) => void = () => undefined;
-  host.answers['terminal.open'] = new Promise((_resolve, reject) => (fail = reject));
-  persistent.writeJson('varnok-code-active', { folder: '/shop', session: 'a' });
-  const workspace = createWorkspace();
-  await show(<WorkspaceScreen workspace={workspace} user={{ name: 'Ines Falk', image: null }} />);
-  await expect.poll(() => workspace.store.getState().starting).toBe(false);
-  await settled(() => workspace.panels.openTab({ kind: 'terminal' }));
+  const { fail } = await openSlowTerminal();
   await expect.element(page.getByRole('textbox', { name: 'Terminal' })).toHaveFocus();
   fail(new Error('The folder /shop no longer exists.'));
   await expect.element(page.getByText('The folder /shop no longer exists.')).toBeVisible();

@@ -11,7 +11,7 @@ import type { LiveViews } from './live-views';
 import type { SideQuestion } from './panel-tabs';
 import type { PanelActions } from './panels';
 import type { ModelChoices } from './session-models';
-import type { WorkspaceStore } from './workspace-state';
+import type { WorkspaceState, WorkspaceStore } from './workspace-state';
 
 interface HistoryOptions {
   store: WorkspaceStore;
@@ -83,8 +83,11 @@ export function createHistoryActions({ store, views, conversations, models, pane
     return mayReplace;
   };
 
-  const giveBack = (place: DraftPlace, draft: RestoreDraft) => {
+  /** What was taken back is told of, and its message goes into the composer. */
+  const giveBack = (place: DraftPlace, draft: RestoreDraft, rewound?: WorkspaceState['rewound']) => {
     const { key, draftKey } = place;
+    if (draft.notice) notify(draft.notice);
+    store.setState({ rewound, keptIn: draft.keptIn && { key, ...draft.keptIn } });
     takenBack.set(key, { draftKey, draft, before: standing(place) });
     restoreDraft(draftKey, draft);
   };
@@ -129,14 +132,10 @@ export function createHistoryActions({ store, views, conversations, models, pane
     undo: () =>
       run(async () => {
         const place = current();
-        const { key } = place;
         const task = taskAt(place);
         if (!task || !mayReplaceDraft(place)) return;
-        const answer = await exclusive(key, 'Undoing last task', () => code.call('session.undo', task));
+        const answer = await exclusive(place.key, 'Undoing last task', () => code.call('session.undo', task));
         const draft = readRestoreDraft(answer);
-        if (draft) store.setState({ rewound: undefined, keptIn: undefined });
-        if (draft?.notice) notify(draft.notice);
-        if (draft?.keptIn) store.setState({ keptIn: { key, ...draft.keptIn } });
         if (draft) giveBack(place, draft);
       }),
     redo,
@@ -153,12 +152,9 @@ export function createHistoryActions({ store, views, conversations, models, pane
         const answer = await exclusive(key, 'Reverting to this message', () =>
           code.call('session.revert', { ...task, id: String(prepared.id) }),
         );
-        const restored = readRestoreDraft(answer);
-        if (!restored) return;
-        if (restored.notice) notify(restored.notice);
-        store.setState({ keptIn: restored.keptIn && { key, ...restored.keptIn } });
-        giveBack(place, restored);
-        store.setState({ rewound: { key, files: Array.isArray(prepared.files) ? prepared.files.length : 0 } });
+        const draft = readRestoreDraft(answer);
+        const files = Array.isArray(prepared.files) ? prepared.files.length : 0;
+        if (draft) giveBack(place, draft, { key, files });
       }),
     fork: (message: string) =>
       run(async () => {

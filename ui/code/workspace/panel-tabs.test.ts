@@ -9,7 +9,7 @@ import {
   type TabContent,
   tabTitle,
 } from './panel-tabs';
-import { panelsToStore, readStoredPanels } from './panels';
+import { panelsToStore, readStoredPanels } from './stored-panels';
 
 /** A panel with these tabs, the last one active. */
 const panelOf = (...tabs: TabContent[]) => tabs.reduce((state, tab) => openSidePanelTab(state, tab), EMPTY_SIDE_PANEL);

@@ -1,7 +1,5 @@
-import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { desktop } from '@varnok/shell/bridge';
 import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
-import { persistent } from '@varnok/shell/lib/storage';
 import { watch } from '@varnok/shell/lib/watch';
 import { withEntry } from '@varnok/shell/lib/with-entry';
 import { doPanelsCover, isCovered } from './covering';
@@ -15,10 +13,10 @@ import {
   type SidePanelState,
   type SidePanelTab,
   type SideQuestion,
-  sidePanelTabKinds,
   type TabContent,
   type TabKind,
 } from './panel-tabs';
+import { storePanels } from './stored-panels';
 import { type WorkspaceStore } from './workspace-state';
 
 const TAB = '[role="tab"]';
@@ -27,52 +25,6 @@ const inFront = (selector: string) =>
   document.querySelector<HTMLElement>(`.side-panel[data-open]:not([hidden]) ${selector}`);
 /** Whoever opens one of these is about to write in its only field. */
 const ASKS_FOR_WORDS: ReadonlySet<TabKind> = new Set(['new', 'files', 'side']);
-const STORED_KEY = 'varnok-code-panels-v1';
-const CUT_OFF = 'The answer was interrupted.';
-
-type Panels = ReadonlyMap<string, SidePanelState>;
-
-/** What comes back after a reload or a restart. */
-export function panelsToStore(panels: Panels): Record<string, SidePanelState> {
-  return Object.fromEntries(
-    [...panels].flatMap(([folder, panel]) => {
-      const tabs = panel.tabs.filter(({ kind }) => sidePanelTabKinds[kind].lives === 'stored');
-      if (tabs.length === 0) return panel.open ? [[folder, EMPTY_SIDE_PANEL]] : [];
-      const active = tabs.some(({ id }) => id === panel.active) ? panel.active : tabs[0]?.id;
-      return [[folder, { open: panel.open, tabs, active }]];
-    }),
-  );
-}
-
-export function readStoredPanels(stored: unknown = persistent.readJson(STORED_KEY)): Panels {
-  if (!isPlainObject(stored)) return new Map();
-  return new Map(
-    Object.entries(stored).flatMap(([folder, panel]) => {
-      if (!isPlainObject(panel) || !Array.isArray(panel.tabs)) return [];
-      const tabs = panel.tabs
-        .filter(isStoredTab)
-        .map((tab) => (tab.kind === 'side' ? { ...tab, asked: readAsked(tab.asked) } : tab));
-      const active = tabs.find(({ id }) => id === panel.active)?.id ?? tabs[0]?.id;
-      return [[folder, { open: panel.open === true && tabs.length > 0, tabs, active }]];
-    }),
-  );
-}
-
-function isStoredTab(tab: unknown): tab is SidePanelTab {
-  if (!isPlainObject(tab) || typeof tab.id !== 'string') return false;
-  const [, kind] = Object.entries(sidePanelTabKinds).find(([name]) => name === tab.kind) ?? [];
-  return kind?.lives === 'stored' && (kind.needs === null || typeof tab[kind.needs] === 'string');
-}
-
-function readAsked(asked: unknown): SideQuestion[] {
-  if (!Array.isArray(asked)) return [];
-  return asked.filter(isPlainObject).map(({ session, question, answer, failed }) => ({
-    session: optionalString(session),
-    question: String(question),
-    // Who waited for it has gone with the last page.
-    ...(typeof answer === 'string' ? { answer, failed: failed === true } : { answer: CUT_OFF, failed: true }),
-  }));
-}
 
 /** The canvas in front, else the last one among the tabs. */
 function panelCanvas({ tabs, active }: SidePanelState): { id: string; name: string } | undefined {
@@ -238,12 +190,7 @@ export function createPanels(store: WorkspaceStore) {
       for (const folder of store.getState().panels.keys()) update(folder, (panel) => closeSidePanelTab(panel, id));
     },
     /** Keeps them for the next time. */
-    follow: () =>
-      watch(
-        store,
-        ({ panels }) => panels,
-        (panels) => persistent.writeJson(STORED_KEY, panelsToStore(panels)),
-      ),
+    follow: () => watch(store, ({ panels }) => panels, storePanels),
   };
 }
 
