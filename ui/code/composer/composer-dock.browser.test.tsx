@@ -441,7 +441,7 @@ test('whoever comes back during an undo writes only once its message is there', 
   await show({ rewinding: 'Undoing last task' });
   await write('lost');
   await settled(() => render({ rewinding: undefined }));
-  await write('kept');
+  await userEvent.keyboard('kept');
   expect(field.element().textContent).toBe('kept');
 });
 
