@@ -565,3 +565,20 @@ test('words typed behind a command follow it into its new conversation', async (
   await userEvent.keyboard('st');
   await expect.element(composer).toHaveTextContent('then test');
 });
+
+test('whoever begins another conversation during a command stays there', async () => {
+  const host = await open({ folder: '/work/shop', session: null });
+  const command = heldAnswer();
+  host.answers['session.command'] = command.answer;
+  await userEvent.click(composer);
+  await userEvent.keyboard('/init{Enter}');
+  await expect.poll(() => host.asked('session.command').length).toBe(1);
+  await button('New session').click();
+  await expect.poll(() => host.asked('session.new').length).toBe(1);
+  await userEvent.click(composer);
+  await userEvent.keyboard('Another');
+  const listed = host.asked('conversations.list').length;
+  command.give({ session: 'new' });
+  await expect.poll(() => host.asked('conversations.list').length).toBeGreaterThan(listed);
+  expect(draftOf('/work/shop').read().text).toBe('Another');
+});
