@@ -437,6 +437,14 @@ test.each<[string, () => unknown, () => unknown]>([
   expect(elsewhere.value).toBe('half a word');
 });
 
+test('whoever comes back during an undo writes only once its message is there', async () => {
+  await show({ rewinding: 'Undoing last task' });
+  await write('lost');
+  await settled(() => render({ rewinding: undefined }));
+  await userEvent.keyboard('kept');
+  expect(field.element().textContent).toBe('kept');
+});
+
 test('a new canvas is named where it was asked for, however fast one writes on', async () => {
   const answer = heldAnswer();
   await show({ onOpenCanvas: async () => (await answer.answer()) as { canvasId: string; canvasName: string } });

@@ -202,7 +202,13 @@ export function ComposerDock(props: ComposerDockProps) {
   // What was said is kept.
   useClosingByEscape(dictation.isRecording, () => void dictation.finish(false));
 
-  const asked = useQuestionPlace({ view: live?.view, folder, opening, draft, isDictating: dictation.isActive });
+  const asked = useQuestionPlace({
+    view: live?.view,
+    folder,
+    isLocked: opening || rewinding !== undefined,
+    draft,
+    isDictating: dictation.isActive,
+  });
   // Over a canvas Escape leads back there, where the agent may be drawing.
   const mayStop = working && props.canvasAtSend === undefined;
   const closeOrStop = () => {

@@ -11,8 +11,8 @@ import { isTyping, useTypingWatch } from './stray-keys';
 interface AskedComposer {
   view: SessionView | undefined;
   folder: string;
-  /** A session is being opened or created. */
-  opening: boolean;
+  /** A session is being opened or created, or a message taken back. */
+  isLocked: boolean;
   draft: Pick<ShownDraft, 'editor' | 'facts'>;
   /** A message is being spoken. */
   isDictating: boolean;
@@ -23,7 +23,7 @@ interface AskedComposer {
  * message. That is decided when it comes: later it would move under somebody's hands. Only words
  * that are typed on it bring the composer, and a message that comes back.
  */
-export function useQuestionPlace({ view, folder, opening, draft, isDictating }: AskedComposer) {
+export function useQuestionPlace({ view, folder, isLocked, draft, isDictating }: AskedComposer) {
   const { editor, facts } = draft;
   const slot = useRef<HTMLDivElement>(null);
   const question = pendingQuestion(view, folder);
@@ -43,7 +43,7 @@ export function useQuestionPlace({ view, folder, opening, draft, isDictating }: 
   });
 
   const isInstead = question !== undefined && !isBeside;
-  const isUsable = !opening && !isInstead;
+  const isUsable = !isLocked && !isInstead;
   // Whoever opens a conversation or has answered a question goes on writing.
   // oxlint-disable-next-line react/exhaustive-deps -- another question alone leads back, too
   useEffect(() => {

@@ -21,7 +21,8 @@ export interface CommandTarget {
   redo: () => void;
   ask: (question?: string) => void;
   review: () => void;
-  submitted: (session: string | undefined, choice: ModelChoice) => void;
+  /** Asked when a command is given: what it answers belongs to the conversation of that moment. */
+  submitted: () => (session: string | undefined, choice: ModelChoice) => void;
   /** Absent while no goal can be set. */
   setGoal?: () => void;
 }
@@ -35,10 +36,11 @@ export function slashCommands(target: CommandTarget): SlashCommand[] {
       await code.call(method, { directory, session });
     });
   const command = (name: string) => async (argument?: string) => {
+    const submitted = target.submitted();
     const hasBegun = await run(async () => {
       const args = argument ? { args: argument } : {};
       const reply: unknown = await code.call('session.command', { directory, session, name, choice, ...args });
-      target.submitted(isPlainObject(reply) ? optionalString(reply.session) : undefined, choice);
+      submitted(isPlainObject(reply) ? optionalString(reply.session) : undefined, choice);
       return true;
     });
     return hasBegun === true;

@@ -28,7 +28,7 @@ export function useSlashCommands(options: CommandsOptions): readonly SlashComman
             redo: () => newest().redo(),
             ask: (question) => newest().ask(question),
             review: () => newest().review(),
-            submitted: (id, used) => newest().onSubmittedCommand(id, used),
+            submitted: () => newest().onSubmittedCommand,
             setGoal: canSetGoal ? () => newest().setGoal?.() : undefined,
           }),
     [standaloneDraft, folder, session, choice, canSetGoal, newest],

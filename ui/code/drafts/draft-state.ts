@@ -90,6 +90,7 @@ export function createDraftState(key: string) {
   /** Of the time since it was loaded; nothing before. */
   let saved: SavedImages | undefined;
   let savedComments: SavedComments | undefined;
+  let isLoading = false;
   let isFailureKnown = false;
 
   const storeText = () => {
@@ -175,12 +176,18 @@ export function createDraftState(key: string) {
         state.hold({ id: current, images: [...left, ...images] });
         saveAttachments();
       });
-      state.loaded = Promise.all([comments, pictures]);
+      isLoading = true;
+      state.loaded = Promise.all([comments, pictures]).finally(() => (isLoading = false));
     },
     /** Pictures are large, those of comments too, and whoever comes back reads them again. */
     rest() {
       const { editor, sent, readings, held } = state;
       if (editor || sent?.isAwaited || readings.size > 0) return;
+      if (isLoading) {
+        // What was attached meanwhile is stored only then.
+        void state.loaded.then(state.rest);
+        return;
+      }
       saved = undefined;
       savedComments = undefined;
       state.sent = undefined;

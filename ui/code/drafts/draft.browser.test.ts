@@ -65,6 +65,20 @@ test('all that came since the first message follows its conversation, but not ou
   expect(shown(session)[0]).toBe('and test b.png ');
 });
 
+test('pictures that were still being read follow the first message into a conversation that is not open', async () => {
+  const draft = await begun(crypto.randomUUID());
+  const session = createDraft(crypto.randomUUID());
+  draft.set(text('Fix it'));
+  draft.send();
+  const reading = ['a', 'b'].map((name) => draft.add([new File(['x'], `${name}.png`, { type: 'image/png' })]));
+  draft.moveTo(session);
+  draft.arrived();
+  await Promise.all(reading);
+  await session.loaded();
+  session.begin();
+  await expect.poll(() => session.outline.getState().images.map(({ name }) => name)).toEqual(['a.png', 'b.png']);
+});
+
 test('after a reload during a send the message leaves its draft once a conversation holds it', async () => {
   const key = crypto.randomUUID();
   const before = await begun(key, 'sent');

@@ -12,6 +12,15 @@ export function draftOf(key: string): Draft {
   return made;
 }
 
+/**
+ * A new conversation has its session: what was written since its first message follows it
+ * there. Whoever has begun another one in its place writes for that one.
+ */
+export function followSession(key: string, session: string, hasMovedOn: boolean) {
+  const draft = draftOf(key);
+  if (!(hasMovedOn && draft.editor())) draft.moveTo(draftOf(session));
+}
+
 /** Messages that are in a conversation leave the drafts that show them since a reload. `left` is told of each. */
 export function settleDrafts(isThere: (message: string) => boolean, left: (key: string, message: string) => void) {
   for (const [key, draft] of drafts) {

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { ComposerDock } from '../composer/composer-dock';
+import { followSession } from '../drafts/drafts';
 import { planFromTodos } from '../turns/plan-and-context';
 import { canvasFolder } from '../workspace/current-session';
 import { expandedCanvas, frontCanvas } from '../workspace/expanded-canvas';
@@ -122,6 +123,9 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
       openProject={projects.openProject}
       onSubmittedCommand={(answered, used) => {
         models.remember(answered, used);
+        if (active.session === null && answered !== undefined) {
+          followSession(draftKey, answered, store.getState().active !== active);
+        }
         conversations.arrived(answered, active);
       }}
       ask={(question) => {

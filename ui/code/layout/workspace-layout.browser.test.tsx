@@ -12,7 +12,7 @@ import { createWorkspace } from '../create-workspace';
 import { createDraft } from '../drafts/draft';
 import { draftOf } from '../drafts/drafts';
 import { readDraftImages } from '../drafts/image-drafts';
-import { stubHost, userMessage } from '../testing/stub-host';
+import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
 
 const rows: ConversationEntry[] = [
   { id: 'a', directory: '/work/shop', title: 'Keep orders', activityAt: Date.now() - 3 * 3_600_000 },
@@ -550,4 +550,35 @@ test('around the side panel the keyboard goes to the question that waits, and to
   await expect.element(search).toHaveFocus();
   await button('Close side panel').click();
   await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveFocus();
+});
+
+test('words typed behind a command follow it into its new conversation', async () => {
+  const host = await open({ folder: '/work/shop', session: null });
+  const command = heldAnswer();
+  host.answers['session.command'] = command.answer;
+  await userEvent.click(composer);
+  await userEvent.keyboard('/init{Enter}then te');
+  await expect.poll(() => host.asked('session.command').length).toBe(1);
+  host.show('new', '/work/shop', { messages: [userMessage('msg_1', 'Set up')] });
+  command.give({ session: 'new' });
+  await expect.element(page.getByText('Set up')).toBeVisible();
+  await userEvent.keyboard('st');
+  await expect.element(composer).toHaveTextContent('then test');
+});
+
+test('whoever begins another conversation during a command stays there', async () => {
+  const host = await open({ folder: '/work/shop', session: null });
+  const command = heldAnswer();
+  host.answers['session.command'] = command.answer;
+  await userEvent.click(composer);
+  await userEvent.keyboard('/init{Enter}');
+  await expect.poll(() => host.asked('session.command').length).toBe(1);
+  await button('New session').click();
+  await expect.poll(() => host.asked('session.new').length).toBe(1);
+  await userEvent.click(composer);
+  await userEvent.keyboard('Another');
+  const listed = host.asked('conversations.list').length;
+  command.give({ session: 'new' });
+  await expect.poll(() => host.asked('conversations.list').length).toBeGreaterThan(listed);
+  expect(draftOf('/work/shop').read().text).toBe('Another');
 });

@@ -129,8 +129,15 @@ test.each([
   ['""', ''],
   ['"', '"'],
   ['‘a’', 'a'],
+  ["'Don't stop'", "Don't stop"],
+  ['"Pay" must look like "Buy"', '"Pay" must look like "Buy"'],
 ])('one pair of quotation marks around %s comes off', (text, trimmed) => {
   expect(trimQuotedValue({ text, blocks: [] }).text).toBe(trimmed);
+});
+
+test('a file whose name has quotation marks stays attached to a goal', () => {
+  const value = written({ kind: 'attachment-file', file: { path: '/p/a', name: '‘a’', size: 1 } });
+  expect(trimQuotedValue(value)).toEqual(value);
 });
 
 test('a draft goes behind another one with its tokens', () => {

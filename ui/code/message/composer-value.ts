@@ -153,7 +153,11 @@ export function trimQuotedValue(value: ComposerValue): ComposerValue {
   const { text } = trimmed;
   const partner = QUOTES.get(text.charAt(0));
   if (text.length < 2 || partner === undefined || !text.endsWith(partner)) return trimmed;
-  return trimComposerValue(sliceComposerValue(trimmed, 1, text.length - 1));
+  const inner = sliceComposerValue(trimmed, 1, text.length - 1);
+  // Two quotations begin and end like one, and so may the name of a file. An apostrophe ends none.
+  const [, ...behind] = inner.text.split(partner);
+  const isPair = behind.every((rest) => /^\p{L}/u.test(rest)) && inner.blocks.length === trimmed.blocks.length;
+  return isPair ? trimComposerValue(inner) : trimmed;
 }
 
 export function valueToSegments({ text, blocks }: ComposerValue): ComposerSegment[] {

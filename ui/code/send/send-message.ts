@@ -9,7 +9,7 @@ import { watch } from '@varnok/shell/lib/watch';
 import { withEntry } from '@varnok/shell/lib/with-entry';
 import { rememberAppshotIcon } from '../composer/attachments/appshot-icons';
 import type { BusyFolder, Outgoing, SendMessage } from '../composer/submit';
-import { draftOf, settleDrafts } from '../drafts/drafts';
+import { draftOf, followSession, settleDrafts } from '../drafts/drafts';
 import { injectCanvasBlocks } from '../message/canvas-blocks';
 import { type ComposerValue, segmentsToText } from '../message/composer-value';
 import { type SendPayload, valueToPayload } from '../message/payload';
@@ -146,11 +146,7 @@ export function createSending(options: SendingOptions) {
     if (answered !== undefined) changeKey(delivery, answered);
     models.remember(answered, choice);
     if (answered !== undefined && conversations.madeFolder.get() === directory) conversations.madeFolder.set(undefined);
-    const draft = draftOf(draftKey);
-    // Whoever has begun another conversation here writes for that one.
-    if (session === null && answered !== undefined && !(hasMovedOn() && draft.editor())) {
-      draft.moveTo(draftOf(answered));
-    }
+    if (session === null && answered !== undefined) followSession(draftKey, answered, hasMovedOn());
     if (session === null && answered !== undefined && !hasMovedOn()) {
       const { standalone, project } = store.getState().active;
       moveTo({

@@ -78,7 +78,13 @@ export function createHistoryActions({ store, views, conversations, models, pane
 
   /** What is being written must not be replaced. A message that was taken back may: redo brings it back. */
   const mayReplaceDraft = (place: DraftPlace) => {
-    const mayReplace = draftOf(place.draftKey).isEmpty() || standing(place) !== undefined;
+    const draft = draftOf(place.draftKey);
+    // Refused, it comes back to the draft.
+    if (draft.outline.getState().isSending) {
+      notify('Your message is still being sent.');
+      return false;
+    }
+    const mayReplace = draft.isEmpty() || standing(place) !== undefined;
     if (!mayReplace) notify('Send or clear your draft first.');
     return mayReplace;
   };

@@ -5,7 +5,6 @@ import { bridge, raise } from '@varnok/shell/testing/stub-bridge';
 import { expect, test } from 'vitest';
 import { draftOf } from '../drafts/drafts';
 import { readDraftImages, writeDraftImages } from '../drafts/image-drafts';
-import { EMPTY_COMPOSER_VALUE } from '../message/composer-value';
 import { endVisit, startWorkspace } from '../testing/start-workspace';
 import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
 import { conversationKey } from './current-session';
@@ -288,7 +287,11 @@ test('undo asks for an empty draft and gives the words back; redo takes them awa
   draftOf('a').set({ text: 'And', blocks: [] });
   await history.undo();
   expect([store.getState().notice, host.asked('session.undo')]).toEqual(['Send or clear your draft first.', []]);
-  draftOf('a').set(EMPTY_COMPOSER_VALUE);
+  // Words on their way may come back.
+  draftOf('a').send();
+  await history.undo();
+  expect([store.getState().notice, host.asked('session.undo')]).toEqual(['Your message is still being sent.', []]);
+  draftOf('a').arrived();
   host.answers['session.undo'] = { text: 'Fix the cart', keptIn: { folder: '/undone/shop', files: 'a.txt' } };
   await history.undo();
   expect(store.getState().restores.get('a')).toMatchObject({ text: 'Fix the cart' });

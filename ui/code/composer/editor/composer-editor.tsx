@@ -82,7 +82,7 @@ const editorConfig = {
 export function ComposerEditor({ attachmentPreviews, ...field }: ComposerEditorProps) {
   return (
     <AttachmentPreviewContext value={attachmentPreviews}>
-      <LexicalComposer initialConfig={editorConfig}>
+      <LexicalComposer initialConfig={{ ...editorConfig, editable: !field.readOnly }}>
         <EditorField {...field} />
       </LexicalComposer>
     </AttachmentPreviewContext>
