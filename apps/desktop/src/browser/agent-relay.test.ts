@@ -165,13 +165,14 @@ test('pointing at an element ends with nothing when the page goes elsewhere', as
 });
 
 test('an element that was pointed at is told from others like it, also in a page that was written anew', async () => {
-  const form = '<form id="cards"><input name="id"><p>One</p><p>Two</p></form>';
+  const fields = '<input name="id"><select name="children"><option>0</select>';
+  const form = `<form id="cards">${fields}<o:p>One</o:p><o:p>Two</o:p></form>`;
   await value(`{ document.open(); document.write('${form}'); document.close(); }`);
   const picked = browser.pick(tabID);
   await expect.poll(() => value('document.documentElement.lastElementChild.popover')).toBe('manual');
   await value(`['mouseover', 'click'].forEach((type) =>
     document.querySelector('#cards').lastChild.dispatchEvent(new Event(type, { bubbles: true })))`);
-  expect(await picked).toMatchObject({ selector: 'form#cards > p:nth-child(3)', text: 'Two' });
+  expect(await picked).toMatchObject({ selector: 'form#cards > o\\:p:nth-child(4)', text: 'Two' });
   await act('reload');
 });
 

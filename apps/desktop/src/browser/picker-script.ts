@@ -106,13 +106,15 @@ function selectorOf(element: Element): string {
 const idOf = (element: Element) => element.getAttribute('id');
 
 function stepOf(element: Element): string {
-  const { localName, parentElement } = element;
+  // Documents of offices have names such as "o:p".
+  const name = CSS.escape(element.localName);
   const id = idOf(element);
-  if (id) return `${localName}#${CSS.escape(id)}`;
-  const classes = Array.from(element.classList).filter((name) => !GENERATED.test(name));
-  const named = classes.slice(0, MOST_CLASSES).map((name) => `.${CSS.escape(name)}`);
-  const step = localName + named.join('');
-  const siblings = Array.from(parentElement?.children ?? []);
+  if (id) return `${name}#${CSS.escape(id)}`;
+  const classes = Array.from(element.classList).filter((each) => !GENERATED.test(each));
+  const named = classes.slice(0, MOST_CLASSES).map((each) => `.${CSS.escape(each)}`);
+  const step = name + named.join('');
+  // Not `children`, which the form of a booking asks for.
+  const siblings = Array.from(element.parentElement?.querySelectorAll(':scope > *') ?? []);
   // Of cards that are alike the agent has to know which one is meant.
   const isOneOfSeveral = siblings.some((sibling) => sibling !== element && sibling.matches(step));
   return isOneOfSeveral ? `${step}:nth-child(${siblings.indexOf(element) + 1})` : step;

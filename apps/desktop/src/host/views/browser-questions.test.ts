@@ -16,6 +16,8 @@ test('a form is sent again only when its user wants that', async () => {
   await expect.poll(() => page.evaluate('document.activeElement.parentElement.dataset.view')).toBe('tab');
   await page.keyboard.press('Escape');
   await expect.poll(() => page.evaluate('document.activeElement.dataset.view')).toBe('tab');
+  // The tab hears of the answer a little later.
+  await pause(300);
   view.reload();
   await press(page, 'Send again');
   await expect.poll(() => orders).toBe(2);

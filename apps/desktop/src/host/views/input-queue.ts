@@ -60,8 +60,8 @@ export function inputQueue({ clipboard, presses, shown, permitKey }: InputQueueO
     else to.page.edit('paste');
   }
 
-  /** `copies`: those that the user's clipboard knew when the input came. */
-  function takeNow(to: Target, input: ViewInput, copies: number): void {
+  /** `copies`: those that the user's clipboard knew when the input came. What comes next waits for a paste. */
+  function takeNow(to: Target, input: ViewInput, copies: number): Promise<void> | void {
     const { inputs, reporter } = to;
     if (!shown()) return;
     switch (input.kind) {
@@ -84,15 +84,14 @@ export function inputQueue({ clipboard, presses, shown, permitKey }: InputQueueO
       case 'chosen':
         return reporter.choose(input.value);
       case 'paste':
-        // What is typed behind it waits until the clipboard is filled.
-        ready = paste(to, input, copies).catch(console.error);
+        return paste(to, input, copies);
     }
   }
 
   return {
     take(to, input) {
       const copies = clipboard.passedOn;
-      ready.then(() => takeNow(to, input, copies)).catch(console.error);
+      ready = ready.then(() => takeNow(to, input, copies)).catch(console.error);
     },
     hold(until) {
       ready = Promise.all([ready, until]);

@@ -51,6 +51,14 @@ test('what was just copied is pasted, however quickly, and a copy of nothing rep
   expect(await field.inputValue()).toBe('newer');
 });
 
+test('what is typed behind several pastes stays behind them', async () => {
+  await opened.host.desktop.copyText('ha');
+  await click(AT.name);
+  await page.keyboard.press('Control+a');
+  for (const keys of ['Control+v', 'Control+v', 'Control+v', '!']) await page.keyboard.press(keys);
+  await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('hahaha!');
+});
+
 /** What the user's clipboard holds. */
 async function pasted(): Promise<string> {
   await page.locator('#field').fill('');

@@ -12,7 +12,15 @@ test('a download takes a free name within its folder, whatever the site calls it
   await writeFile(source, 'new');
   await writeFile(join(target, 'table.csv'), 'old');
   const long = 'ü'.repeat(300);
-  for (const name of ['table.csv', 'table.csv', '../../.profile', '..\\..\\start.bat', '..', `${long}.txt`]) {
+  for (const name of [
+    'table.csv',
+    'table.csv',
+    '../../.profile',
+    '..\\..\\start.bat',
+    '..',
+    `${long}.txt`,
+    'tool-1.30_linux_x86_64_release',
+  ]) {
     await keepAs(source, target, name);
   }
   expect((await readdir(target)).sort()).toEqual([
@@ -22,6 +30,7 @@ test('a download takes a free name within its folder, whatever the site calls it
     'table (1).csv',
     'table (2).csv',
     'table.csv',
+    'tool-1.30_linux_x86_64_release',
     `${'ü'.repeat(100)}.txt`,
   ]);
   expect(await readFile(join(target, 'table.csv'), 'utf8')).toBe('old');

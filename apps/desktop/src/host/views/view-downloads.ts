@@ -88,11 +88,14 @@ async function place(source: string, path: string): Promise<void> {
 }
 
 const LONGEST_NAME = 200;
+/** What follows the last point of a longer one belongs to the name. */
+const LONGEST_END = 20;
 
 /** The site chooses the name, so it names neither another folder nor a hidden file. */
 function safeName(name: string): string {
   const plain = basename(name.replaceAll('\\', '/')).replace(/^[.\s]+/, '');
-  const end = extname(plain).slice(0, 20);
+  const extension = extname(plain);
+  const end = extension.length <= LONGEST_END ? extension : '';
   let stem = plain.slice(0, plain.length - end.length);
   while (Buffer.byteLength(stem) > LONGEST_NAME) stem = stem.slice(0, -1);
   return stem + end || 'download';

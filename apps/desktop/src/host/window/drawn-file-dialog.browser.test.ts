@@ -35,3 +35,16 @@ test.each<[string, string, string, FileStep]>([
   expect(await dialog.step(folder('/work', 'design', 'source'))).toEqual(step);
   dialog.close();
 });
+
+test('a name that is typed in full means its own file, whatever else begins with it', async () => {
+  const dialog = drawFileDialog({ kind: 'file', title: 'Open file', places: [] });
+  const entries = ['notes-old', 'Notes', 'notes'].map((name) => ({
+    name,
+    path: `/work/${name}`,
+    folder: name === 'notes-old',
+  }));
+  const chosen = dialog.step({ path: '/work', parent: '/', entries });
+  await userEvent.keyboard('notes{Enter}');
+  expect(await chosen).toEqual({ kind: 'choose', path: '/work/notes' });
+  dialog.close();
+});

@@ -282,7 +282,9 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
     const empty = draw('p', { class: 'empty' }, view.problem ? '' : nothing);
     list.replaceChildren(...(rows.length > 0 ? rows : [empty]));
     list.scrollTop = 0;
-    if (wanted) mark(0);
+    // Folders come first, and letter case doesn't count, but a whole name means one entry.
+    const exact = shown.findIndex((entry) => entry.name === beginning);
+    if (wanted) mark(Math.max(0, exact));
   }
 
   function show(next: FolderView): void {
