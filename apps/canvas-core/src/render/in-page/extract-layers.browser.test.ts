@@ -108,6 +108,12 @@ test.each<[string, string, string, object]>([
     { style: { position: 'absolute', x: 24, top: '10%', right: '0px' } },
   ],
   [
+    'a summary without its arrow, also in a list without signs',
+    '<details open><summary>x</summary></details>',
+    'details, summary { list-style: none }',
+    { children: [{ tag: 'summary', style: { extraCss: { 'list-style-type': 'none' } } }] },
+  ],
+  [
     'grids with their tracks',
     '<div><p>x</p></div>',
     'div { display: grid; grid-template-columns: repeat(2, minmax(0, 1fr)); gap: 16px; padding: 8px 16px }',
