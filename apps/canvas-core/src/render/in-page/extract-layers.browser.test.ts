@@ -363,6 +363,13 @@ test('rows become grids with the same columns where a cell spans several', () =>
   expect(table).toMatchObject({ layout: { display: 'flex', direction: 'column' } });
 });
 
+test('a table with wide cells keeps its padding, which counts only where cells have lines of their own', () => {
+  const html = '<table><tr><td>a</td><td>b</td></tr><tr><td colspan="2">c</td></tr></table>';
+  const css = 'table { padding: 16px 20px; border-spacing: 4px }';
+  expect(rootOf(html, css).layout?.padding).toBe('20px 24px 20px 24px');
+  expect(rootOf(html, `${css} table { border-collapse: collapse }`).layout).not.toHaveProperty('padding');
+});
+
 test('a table with tall cells becomes one grid, in which cells show what their rows did', () => {
   const css = `table { border-collapse: collapse } tr { border-bottom: 1px solid red } tr:last-child { background: blue }`;
   const table = rootOf(
