@@ -61,6 +61,10 @@ test.each([
     { left: '0px', right: '0px', y: 8 },
     { left: '16px', right: '-16px', y: 24 },
   ],
+  [
+    { right: '0px', margin: '2px 4px' },
+    { right: '-16px', margin: '2px 4px', marginTop: '18px' },
+  ],
   [{ inset: '0px' }, { left: '16px', top: '16px', right: '-16px', bottom: '-16px' }],
   [
     { inset: '40px 8px auto', left: 0 },

@@ -189,17 +189,21 @@ function addLayerCopy(
 function movedLayer(layer: LayerNode, right: number, down: number): LayerNode {
   const { inset, ...own } = layer.style ?? {};
   const style: Record<string, unknown> = { ...sidesOf(inset), ...own };
-  const move = (place: string, start: string, end: string, by: number) => {
-    const holding = [place, start, end].filter((side) => !['', 'auto', undefined].includes(textOf(style[side])));
+  const isHeld = (value: unknown) => !['', 'auto', undefined].includes(textOf(value));
+  const move = (place: string, start: string, end: string, margin: string, by: number) => {
+    const holding = [place, start, end].filter((side) => isHeld(style[side]));
     for (const side of holding) style[side] = further(style[side], side === end ? -by : by);
-    if (holding.length === 0) style[place] = by;
+    if (holding.length > 0) return;
+    // It lies where it would stand in its line, which no place can tell.
+    const space = style[margin] ?? sidesOf(style.margin)[start];
+    style[margin] = further(isHeld(space) ? space : '0px', by);
   };
-  move('x', 'left', 'right', right);
-  move('y', 'top', 'bottom', down);
+  move('x', 'left', 'right', 'marginLeft', right);
+  move('y', 'top', 'bottom', 'marginTop', down);
   return { ...layer, style };
 }
 
-/** What `inset` says of each side. */
+/** What `inset` or `margin` says of each side. */
 function sidesOf(inset: unknown): FieldMap {
   // Not at the blanks within calc(…).
   const [top, right = top, bottom = top, left = right] =

@@ -28,7 +28,22 @@ test.each<[string, FieldMap, (id: string) => LayerNode]>([
     { gap: '24px' },
     (id) => card(id, id === 'a' ? { width: '60px', flexShrink: 0 } : { flex: '1 1 0%' }, id === 'a' ? {} : padded),
   ],
-])('cards %s are as large in a group as before', (_, layout, make) => {
+  [
+    'that share the room between them',
+    { justify: 'space-between' },
+    (id) => card(id, { width: '90px', margin: '0 6px' }),
+  ],
+  [
+    'that one pushes away',
+    { direction: 'column', gap: '9px' },
+    (id) => card(id, id === 'a' ? { marginTop: 'auto' } : {}),
+  ],
+  [
+    'one of which pushes the next',
+    { gap: '9px' },
+    (id) => card(id, { width: '90px', margin: id === 'b' ? '0 0 0 auto' : 0 }),
+  ],
+])('cards %s are as large in a group as before, and where they were', (_, layout, make) => {
   const ids = ['a', 'b', 'c', 'd'];
   const style = { width: '900px', height: '600px' };
   const row = box('row', ids.map(make), { layout: { display: 'flex', ...layout }, style });

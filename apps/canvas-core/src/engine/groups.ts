@@ -41,6 +41,7 @@ export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{
     return measured(member) ? { ...child, style: { ...child.style, ...ownSize(layer, box) } } : child;
   });
   const columns = area || !origin ? undefined : columnsOf(members, boxes);
+  const reach = area || !origin ? {} : reachOf(members, boxes);
   const group: LayerNode = frozenCopy({
     id: makeId('lyr'),
     kind: 'frame',
@@ -55,8 +56,8 @@ export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{
           width: `${Math.max(1, Math.ceil(area.width))}px`,
           height: `${Math.max(1, Math.ceil(area.height))}px`,
         }
-      : { position: 'relative', flex: shareOf(members, boxes), gridColumn: columns && `span ${columns}` },
-    layout: area ? undefined : columns ? cellsOf(first) : flowOf(first),
+      : { position: 'relative', flex: shareOf(members, boxes), gridColumn: columns && `span ${columns}`, ...reach },
+    layout: area ? undefined : columns ? cellsOf(first) : flowOf(first, reach),
     children,
   });
 
@@ -73,11 +74,49 @@ export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{
 }
 
 /** Layers that stand in a row go on standing in one when they get a container of their own. */
-function flowOf({ parent, frame }: LayerLocation): FieldMap | undefined {
+function flowOf({ parent, frame }: LayerLocation, { width, height }: FieldMap): FieldMap | undefined {
   const layout = parent ? parent.layer.layout : frame?.layout;
   if (!String(layout?.display).endsWith('flex')) return undefined;
   const { direction, wrap, align, gap, rowGap, columnGap } = layout ?? {};
-  return { display: 'flex', direction, wrap, align, gap, rowGap, columnGap };
+  const justify = (width ?? height) === undefined ? undefined : 'space-between';
+  return { display: 'flex', direction, wrap, justify, align, gap, rowGap, columnGap };
+}
+
+/**
+ * Layers that share what is left of their row, as the two ends of a header do, need a group that reaches from the
+ * first to the last, and one that is pushed along the row as they were.
+ */
+function reachOf(members: readonly LayerLocation[], boxes: readonly Box[]): FieldMap {
+  const [one] = members;
+  const layout = (one?.parent ? one.parent.layer : one?.frame)?.layout;
+  const isRow = isInRow(layout);
+  const size = (box: Box) => (isRow ? box.width : box.height);
+  const inFlow = members.flatMap(({ layer, index }, at) => {
+    const box = boxes[at];
+    return box && layer.style?.position !== 'absolute' ? [{ index, box, margins: marginsOf(layer, isRow) }] : [];
+  });
+  const [first, last] = [inFlow.at(0), inFlow.at(-1)];
+  const isTogether = first && last && last.index - first.index < members.length;
+  if (!isTogether || !String(layout?.display).endsWith('flex')) return {};
+  const [before, after] = [first.margins[0], last.margins[1]];
+  const pixels = (margins: readonly unknown[]) => margins.reduce<number>((sum, one) => sum + (parsePx(one) ?? 0), 0);
+  const length = size(unionOf(inFlow.map(({ box }) => box))) + pixels([before, after]);
+  const taken = inFlow.reduce((sum, { box, margins }) => sum + size(box) + pixels(margins), 0);
+  const isSpread = length > taken + (inFlow.length - 1) * gapOf(layout, isRow) + 1;
+  const reach = isSpread ? `${Math.floor(length * 100) / 100}px` : undefined;
+  const [start, end] = [before, after].map((margin) => (margin === 'auto' ? margin : undefined));
+  return isRow
+    ? { width: reach, marginLeft: start, marginRight: end }
+    : { height: reach, marginTop: start, marginBottom: end };
+}
+
+/** The margins of a layer at its two ends in a row or column, as they are written. */
+function marginsOf(layer: LayerNode, isRow: boolean): readonly [start?: string, end?: string] {
+  const css = new Map(layerCssDeclarations(layer));
+  const [top, right = top, bottom = top, left = right] = css.get('margin')?.split(/\s+(?![^(]*\))/) ?? [];
+  return isRow
+    ? [css.get('margin-left') ?? left, css.get('margin-right') ?? right]
+    : [css.get('margin-top') ?? top, css.get('margin-bottom') ?? bottom];
 }
 
 /** How many columns of a grid the layers fill side by side; nothing where they stand otherwise. */

@@ -57,6 +57,20 @@ test.each<[string, LayerPatch, object]>([
     { layerId: 'text', setText: 'New', setTypography: { color: 'red' } },
     { content: 'New', typography: { color: 'red' } },
   ],
+  [
+    'what one patch says of a part stays beside what it says of the whole',
+    {
+      layerId: 'box',
+      setStyle: { 'extraCss.padding-inline': '20px', 'extraCss.text-decoration-color': 'red' },
+      setLayout: { padding: '12px' },
+      setTypography: { textDecoration: 'underline' },
+    },
+    {
+      style: { extraCss: { 'padding-inline': '20px', 'text-decoration-color': 'red' } },
+      layout: { padding: '12px' },
+      typography: { textDecoration: 'underline' },
+    },
+  ],
   ['a line', { layerId: 'line', setLine: { x1: 0, y1: 0, x2: 1, y2: 1 } }, { line: { x1: 0, y1: 0, x2: 1, y2: 1 } }],
   [
     'a path without new primitives keeps its own',

@@ -86,11 +86,16 @@ export function planEdits(
 type SetField = (field: string, value: unknown) => void;
 
 function fieldSetter(draft: Draft, id: string): SetField {
+  // Only within one map a patch tells what was written last.
+  const styles = new Set<string>();
   return (path, given) => {
     const item = findItemInDoc(draft.doc, id);
     if (!item) return;
-    const written = writtenFields(isFrameLocation(item) ? item.frame : item.layer, path, given);
+    const isStyle = path.startsWith('style.');
+    const together = isStyle ? undefined : styles;
+    const written = writtenFields(isFrameLocation(item) ? item.frame : item.layer, path, given, together);
     for (const [field, value] of written) setField(draft, id, field, value);
+    if (isStyle) styles.add(path);
   };
 }
 

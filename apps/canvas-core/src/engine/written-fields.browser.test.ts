@@ -30,6 +30,7 @@ test.each([
   'place-items: center; align-items: end',
   'text-decoration: underline; text-decoration-color: red; text-decoration-thickness: 3px',
   'text-decoration-color: red; text-decoration: underline',
+  'mask-image: linear-gradient(red, blue); mask: none',
 ])('what is written last counts, as in CSS: %s', (css) => {
   const style = { position: 'absolute' };
   const layers = [box('box', [], { style }), text('text', { style })];

@@ -37,15 +37,24 @@ export function storedFields(item: CanvasFrame | LayerNode): Field[] {
   return fields.filter(([path, value]) => path !== `${EXTRA}border` || value !== '0');
 }
 
-/** All that a new value of one field changes; an absent value removes one. */
-export function writtenFields(item: CanvasFrame | LayerNode, path: string, value: unknown): Field[] {
+/**
+ * All that a new value of one field changes; an absent value removes one. What was written `together` with it in
+ * another map says something of a part, as "padding-inline" beside "padding", and stays.
+ */
+export function writtenFields(
+  item: CanvasFrame | LayerNode,
+  path: string,
+  value: unknown,
+  together: ReadonlySet<string> = new Set(),
+): Field[] {
   const property = propertyOf([path, value]);
   // These two count before the sides by themselves.
   if (!property || path === 'style.x' || path === 'style.y') return [[path, value]];
   // As with most layers, of which thousands may be moved at once.
   if (value === undefined && !item.style?.extraCss) return [[path, value]];
   const newInStroke = path === 'style.stroke' ? changedParts(item.style?.stroke, value) : [];
-  const others = storedFields(item).filter(([other]) => other !== path);
+  const isPart = (other: Field) => together.has(other[0]) && covers(property, propertyOf(other));
+  const others = storedFields(item).filter((other) => other[0] !== path && !isPart(other));
   const replaced = others.filter((other) => {
     const [isCss, otherProperty] = [other[0].startsWith(EXTRA), propertyOf(other)];
     if (path !== 'style.stroke') return (isCss || value !== undefined) && covers(property, otherProperty);

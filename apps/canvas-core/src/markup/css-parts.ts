@@ -17,6 +17,7 @@ const SHORTHANDS: Readonly<Record<string, readonly string[]>> = {
   grid: ['grid-template', 'grid-auto-flow', 'grid-auto-columns', 'grid-auto-rows'],
   'grid-template': ['grid-template-columns', 'grid-template-rows', 'grid-template-areas'],
   background: partsOf('background', ['color', 'image', 'size', 'position', 'repeat', 'clip', 'origin', 'attachment']),
+  mask: partsOf('mask', ['image', 'size', 'position', 'repeat', 'clip', 'origin', 'composite', 'mode']),
   border: partsOf('border', SIDES),
   ...Object.fromEntries(SIDES.map((side) => [`border-${side}`, partsOf(`border-${side}`, LINE)])),
   ...Object.fromEntries(LINE.map((part) => [`border-${part}`, SIDES.map((side) => `border-${side}-${part}`)])),

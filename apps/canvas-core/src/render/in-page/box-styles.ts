@@ -31,12 +31,14 @@ function unless(fields: Fields, field: string, value: string, ...plain: readonly
 }
 
 function layoutFields(page: PageStyles, source: StyleSource, bare: readonly ReadStyle[], extraCss: Fields): Fields {
-  const { authored } = page;
+  const { authored, defaults } = page;
   const { read, element, isRoot } = source;
   const fields: Fields = {};
-  const written = authored.text(read, 'display');
-  // A root leaves the column that made it a block.
-  const display = isRoot && written === `inline-${read('display')}` ? written : read('display');
+  const isPlaced = read('position') === 'absolute';
+  const isWord = () => !element || defaults.of(element.localName, read('font-size'))('display').startsWith('inline');
+  const written = authored.text(read, 'display') || (isPlaced && !isRoot && isWord() ? 'inline-block' : '');
+  // A root leaves the column that made it a block, and what is placed still begins in its line, not below.
+  const display = (isRoot || isPlaced) && written === `inline-${read('display')}` ? written : read('display');
   const isOwn = !element || authored.has(read, 'display') || bare.some((plain) => plain('display') !== display);
   if (DISPLAYS.test(display)) {
     if (isOwn) fields.display = display;

@@ -52,6 +52,7 @@ test.each<[string, string, Tree]>([
   ['one text of two lines in a row', '<div style="display: flex">a <br> b<b>c</b></div>', ['div', 'span:a\nb', 'b:c']],
   ['a break without words in a row', '<div style="display: flex"><b>a</b><br></div>', ['div', 'b:a', 'shape:br']],
   ['one text around a comment', '<p>a <!-- x -->b<br>c</p>', ['p', 'span:a b', 'shape:br', 'span:c']],
+  ['words around a placed one', '<p>a <b style="position: absolute">b</b> c</p>', ['p', 'span:a ', 'b:b', 'span: c']],
   ['words that belong together', '<p>10&nbsp;000 </p>', 'p:10\u00a0000'],
   ['lines of code', '<pre>a\n  b</pre>', 'pre:a\n  b'],
   ['an empty cell', '<table><tr><td></td><td>a</td></tr></table>', ['table', ['tbody', ['tr', 'shape:td', 'td:a']]]],
@@ -105,6 +106,12 @@ test.each<[string, string, string, object]>([
     '<div><p>x</p></div>',
     'div { position: absolute; left: 24px; top: 10%; right: 0 }',
     { style: { position: 'absolute', x: 24, top: '10%', right: '0px' } },
+  ],
+  [
+    'a summary without its arrow, also in a list without signs',
+    '<details open><summary>x</summary></details>',
+    'details, summary { list-style: none }',
+    { children: [{ tag: 'summary', style: { extraCss: { 'list-style-type': 'none' } } }] },
   ],
   [
     'grids with their tracks',
@@ -216,6 +223,13 @@ test('rows, overlays and boxes that nobody gave a size grow with what is around 
   for (const { style } of hero.kind === 'frame' ? hero.children : []) {
     expect(style).toEqual({ position: 'absolute', x: 0, y: 0, right: '0px', bottom: '0px', fill: 'rgb(255, 0, 0)' });
   }
+});
+
+test('what is placed only across begins in its line, not below', () => {
+  const css = `p::after { content: '+' } p i { background: red } p i, p::after { position: absolute; right: 0 }`;
+  const line = rootOf('<p>a<i></i><b style="display: inline-flex; position: absolute">b</b></p>', css);
+  const displays = line.kind === 'frame' ? line.children.slice(1).map(({ layout }) => layout?.display) : [];
+  expect(displays).toEqual(['inline-block', 'inline-flex', 'inline-block']);
 });
 
 test('what holds a place without being seen stays', () => {
@@ -347,6 +361,13 @@ test('rows become grids with the same columns where a cell spans several', () =>
   expect(second?.layout).toEqual(first?.layout);
   expect(second).toMatchObject({ children: [{ content: 'c', style: { gridColumn: 'span 2' } }] });
   expect(table).toMatchObject({ layout: { display: 'flex', direction: 'column' } });
+});
+
+test('a table with wide cells keeps its padding, which counts only where cells have lines of their own', () => {
+  const html = '<table><tr><td>a</td><td>b</td></tr><tr><td colspan="2">c</td></tr></table>';
+  const css = 'table { padding: 16px 20px; border-spacing: 4px }';
+  expect(rootOf(html, css).layout?.padding).toBe('20px 24px 20px 24px');
+  expect(rootOf(html, `${css} table { border-collapse: collapse }`).layout).not.toHaveProperty('padding');
 });
 
 test('a table with tall cells becomes one grid, in which cells show what their rows did', () => {

@@ -3,6 +3,7 @@ import { type ReadStyle, styleReader } from './read-style';
 import { type Fields, filled, type LayerStyles, type PageStyles } from './style-source';
 import { gridOf, type TableGrid } from './table-grid';
 import { lookOfCell } from './table-lines';
+import { pixels } from './values';
 
 /*
  * Boxes that behave like a table know no cells over several columns or rows. So the rows of a table with
@@ -33,14 +34,19 @@ export function withColumns(page: PageStyles, element: Element, read: ReadStyle,
   const layout = { ...styles.layout, ...stack, rowGap: down };
   if (!isTable) return { ...styles, layout, style: box };
   if (!isCollapsed(read)) {
+    const edges = { top: down, right: across, bottom: down, left: across };
+    const padding = Object.entries(edges).map(
+      ([side, space]) => `${pixels(read(`padding-${side}`)) + pixels(space)}px`,
+    );
     return {
       ...styles,
-      layout: { ...layout, padding: `${down} ${across}` },
+      layout: { ...layout, padding: padding.join(' ') },
       style: { ...box, width: width ?? grid.width },
     };
   }
-  // Its lines are drawn by the cells, so that a caption stays outside of them.
-  return { ...styles, layout, style: { ...withoutBorders(box), width: width ?? grid.width } };
+  // Its lines are drawn by the cells, so that a caption stays outside of them. A padding says nothing here.
+  const { padding: _padding, ...plain }: Fields = layout;
+  return { ...styles, layout: plain, style: { ...withoutBorders(box), width: width ?? grid.width } };
 }
 
 const isCollapsed = (read: ReadStyle) => read('border-collapse') === 'collapse';

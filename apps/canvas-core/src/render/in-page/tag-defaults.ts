@@ -76,7 +76,9 @@ function probe(root: ShadowRoot, tag: string, fontSize?: string): ReadStyle {
   const element =
     tag === 'svg' ? document.createElementNS('http://www.w3.org/2000/svg', 'svg') : document.createElement(tag);
   if (fontSize) element.style.fontSize = fontSize;
-  root.append(element);
+  // Its arrow comes with the details around it.
+  const place = tag === 'summary' ? root.appendChild(document.createElement('details')) : root;
+  place.append(element);
   return styleReader(getComputedStyle(element), element);
 }
 

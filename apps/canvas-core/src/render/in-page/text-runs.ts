@@ -80,6 +80,7 @@ function isBesideText(
   around: ReadStyle,
 ): boolean {
   for (let next = node?.[direction]; next; next = next[direction]) {
+    if (next instanceof Text && next.data.trim()) return true;
     if (!(next instanceof Element)) continue;
     const style = getComputedStyle(next);
     if (isOutOfLine(style) || isLibrary(next)) continue;
