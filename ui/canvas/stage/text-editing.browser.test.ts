@@ -149,9 +149,10 @@ test('what is being written when the window closes is saved before it does', asy
 });
 
 test.each([
-  ['in a new box', 'Salad'],
-  ['in a text', 'Soup and salad'],
-])('what is written %s outlives a look elsewhere, and a crash', async (where, content) => {
+  ['in a new box', 'Salad', 'title'],
+  ['in a text', 'Soup and salad', 'title'],
+  ['in a text', 'Soup and salad', 'one that an agent put in its place'],
+])('what is written %s outlives a look elsewhere, and a crash', async (where, content, id) => {
   const write = async () => {
     const canvas = await showCanvas([text('title', { content: 'Soup' })]);
     if (where === 'in a text') await userEvent.dblClick(words);
@@ -171,7 +172,7 @@ test.each([
   await vi.waitFor(() => expect(contents(left)).toContain(`"content":"${content}"`));
 
   for (const [key, value] of kept) localStorage.setItem(key, value);
-  const again = await showCanvas([text('title', { content: 'Soup' })]);
+  const again = await showCanvas([text(id, { content: 'Soup' })]);
   await vi.waitFor(() => expect(contents(again)).toContain(`"content":"${content}"`));
   again.close();
   const last = await showCanvas([text('title', { content: 'Soup' })]);
@@ -179,7 +180,8 @@ test.each([
 });
 
 test('a crash costs a text no line end', async () => {
-  keepWords('cvs_1', { layerId: 'title', text: 'Soup\nand salad' });
+  const written = { box: { targetFrameId: null, x: 0, y: 0, pageX: 0, pageY: 0, color: '', text: 'Soup\nand salad' } };
+  keepWords('cvs_1', { ...written, layerId: 'title' });
   const { layer } = await showCanvas([text('title', { content: 'Soup' })]);
   const typography = { whiteSpace: 'pre-wrap' };
   await vi.waitFor(() => expect(layer('title')).toMatchObject({ content: 'Soup\nand salad', typography }));
