@@ -63,6 +63,17 @@ test.each([
   await vi.waitFor(() => expect(layer('title')).toMatchObject({ content }));
 });
 
+test('a line that begins with a key of the canvas changes neither the order nor the view', async () => {
+  const { shell } = await showCanvas(['first', 'title', 'last'].map((id) => text(id, { content: id })));
+  const [title] = page.getByRole('region', { name: 'Menu' }).getByText('title').elements();
+  const order = () => shell.doc().pages[0]?.frames[0]?.children.map((layer) => 'content' in layer && layer.content);
+  await userEvent.dblClick(title as Element);
+  const before = boxOnStage(drawnLayer('first'));
+  await userEvent.keyboard('Salad{Enter}[[ ] bread{Enter}{Shift>}@{/Shift}home{Escape}');
+  await vi.waitFor(() => expect(order()).toEqual(['first', 'Salad\n[ ] bread\n@home', 'last']));
+  expect(boxOnStage(drawnLayer('first'))).toEqual(before);
+});
+
 test('whoever thinks for a moment after Enter still goes on in their text, unless they bring it to the front', async () => {
   const { layer } = await edit();
   for (const keys of ['Salad{Enter}', 'Bread{Enter}', '+ roll{Enter}', '{Backspace}s{Enter}', ']]]{Escape}']) {
