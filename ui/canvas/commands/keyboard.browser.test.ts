@@ -93,6 +93,14 @@ test('keys that follow a copy at once are for the copy, however long the shell t
   expect(layer('a')).toBeDefined();
 });
 
+test('a copy is made, too, when an agent wrote a moment before, and that isn’t announced yet', async () => {
+  const { shell } = await showCanvas([shape('a', { style: free }), text('title')]);
+  press('a');
+  shell.engine.editLayers([{ layerId: 'title', setText: 'Soup' }], { actor: 'agent', agentId: 'agent-1' });
+  await userEvent.keyboard('{Control>}d{/Control}');
+  await vi.waitFor(() => expect(copies('a')).toBe(1));
+});
+
 test.each([
   ['a drag with Alt', () => dragLayer('a', 100, 0, { altKey: true })],
   ['the menu', () => chooseFromMenu('a', 'Duplicate')],
