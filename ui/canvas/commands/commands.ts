@@ -159,7 +159,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     });
   };
 
-  const step = async (direction: 'undo' | 'redo') => {
+  const stepNow = async (direction: 'undo' | 'redo') => {
     const queue = sync.queue();
     await queue?.whenIdle();
     if (!queue || queue !== sync.queue()) return;
@@ -173,6 +173,14 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     store.setState({ notice: undefined });
     if ('isAgents' in answer && answer.isAgents) showNotice('Took back an agent’s change. Redo brings it back.');
     if (direction === 'redo' && canRedo && !answer.changed) showNotice('Can’t redo: an agent has changed it since.');
+  };
+
+  let lastStep = Promise.resolve();
+  /** One after the other, also while the key is held down: only the last answer tells what can be redone. */
+  const step = (direction: 'undo' | 'redo') => {
+    const next = () => stepNow(direction);
+    lastStep = lastStep.then(next, next);
+    return lastStep;
   };
 
   const selectTool: CanvasCommands['selectTool'] = (tool, { lock = false, keepShapesOpen = false } = {}) =>

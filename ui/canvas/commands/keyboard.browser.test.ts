@@ -123,6 +123,23 @@ test.each([
   await vi.waitFor(() => expect(left()).toMatchObject([{ id: 'a', style: { x: 20, y: 20 } }]));
 });
 
+test('who redoes more than there is hears nothing of agents', async () => {
+  const { shell } = await showCanvas([shape('a', { style: free })]);
+  press('a');
+  await userEvent.keyboard('{Delete}{Control>}z{/Control}');
+  await expect.element(row('a')).toBeVisible();
+  await vi.waitFor(() => expect(page.getByRole('button', { name: 'Redo' }).element()).toBeEnabled());
+  let goOn = () => {};
+  shell.busy = new Promise((resolve) => {
+    goOn = resolve;
+  });
+  await userEvent.keyboard('{Control>}{Shift>}zz{/Shift}{/Control}');
+  goOn();
+  await vi.waitFor(() => expect(shell.calls.filter((name) => name === 'redo')).toHaveLength(2));
+  await expect.element(row('a')).not.toBeInTheDocument();
+  expect(document.querySelector('.cv-notice')).toBeNull();
+});
+
 test('after a click on a button Space is the canvas’s, unless the button has opened a menu', async () => {
   await showCanvas([text('title')]);
   await page.getByRole('button', { name: 'Zoom in' }).click();
