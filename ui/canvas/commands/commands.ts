@@ -13,8 +13,9 @@ import { desktop, failure } from '@varnok/shell/bridge';
 import { lineOf, measureLayer, seenInContainer, tidy } from '../stage/measured-box';
 import type { CanvasCommands, CanvasParts, CanvasState } from '../state/canvas-state';
 import { createDocumentSync, type DocumentSync } from '../state/document-sync';
-import type { UserWrite } from '../state/edit-queue';
+import { MOST_RETRIES, type UserWrite } from '../state/edit-queue';
 import { isLayerLocked, isParentLocked, nameOf } from '../state/tree-queries';
+import { isRevisionConflict } from '../state/user-edits';
 import { copiedItems, pastedInto } from './clipboard';
 import { createFitView } from './fit-view';
 import { iconPath } from './icon-path';
@@ -48,20 +49,30 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
   };
   const select = (ids: readonly string[]) => store.setState({ selection: ids });
 
-  /** For what only the shell can do, since it gives the new ids: after all edits on their way, and one at a time. */
+  /**
+   * For what only the shell can do, since it gives the new ids: after all edits on their way, and again when
+   * something else was written first.
+   */
   const ask = async <Data extends Answer>(
     request: (...inputs: Parameters<Commit>) => Promise<Data> | undefined,
+    retries = 0,
   ): Promise<Data | undefined> => {
     const queue = sync.queue();
     if (!queue) return undefined;
+    const { folder, canvasId } = props();
     try {
       await queue.whenIdle();
-      const { folder, canvasId } = props();
       const answer = await request(folder, canvasId, queue.confirmed?.revision ?? 0);
       if (!answer || queue !== sync.queue()) return undefined;
       sync.take(answer);
       return answer;
     } catch (error) {
+      const isLate = isRevisionConflict(error) && retries < MOST_RETRIES;
+      const doc = isLate ? await desktop.canvas.open(folder, canvasId).catch(() => undefined) : undefined;
+      if (doc && queue === sync.queue()) {
+        sync.take({ doc });
+        return ask(request, retries + 1);
+      }
       showNotice(failure(error));
       return undefined;
     }
@@ -148,7 +159,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     });
   };
 
-  const step = async (direction: 'undo' | 'redo') => {
+  const stepNow = async (direction: 'undo' | 'redo') => {
     const queue = sync.queue();
     await queue?.whenIdle();
     if (!queue || queue !== sync.queue()) return;
@@ -162,6 +173,14 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     store.setState({ notice: undefined });
     if ('isAgents' in answer && answer.isAgents) showNotice('Took back an agent’s change. Redo brings it back.');
     if (direction === 'redo' && canRedo && !answer.changed) showNotice('Can’t redo: an agent has changed it since.');
+  };
+
+  let lastStep = Promise.resolve();
+  /** One after the other, also while the key is held down: only the last answer tells what can be redone. */
+  const step = (direction: 'undo' | 'redo') => {
+    const next = () => stepNow(direction);
+    lastStep = lastStep.then(next, next);
+    return lastStep;
   };
 
   const selectTool: CanvasCommands['selectTool'] = (tool, { lock = false, keepShapesOpen = false } = {}) =>

@@ -93,6 +93,14 @@ test('keys that follow a copy at once are for the copy, however long the shell t
   expect(layer('a')).toBeDefined();
 });
 
+test('a copy is made, too, when an agent wrote a moment before, and that isn’t announced yet', async () => {
+  const { shell } = await showCanvas([shape('a', { style: free }), text('title')]);
+  press('a');
+  shell.engine.editLayers([{ layerId: 'title', setText: 'Soup' }], { actor: 'agent', agentId: 'agent-1' });
+  await userEvent.keyboard('{Control>}d{/Control}');
+  await vi.waitFor(() => expect(copies('a')).toBe(1));
+});
+
 test.each([
   ['a drag with Alt', () => dragLayer('a', 100, 0, { altKey: true })],
   ['the menu', () => chooseFromMenu('a', 'Duplicate')],
@@ -113,6 +121,23 @@ test.each([
   const left = () => shell.engine.snapshot().pages[0]?.frames[0]?.children;
   await vi.waitFor(() => expect(shell.calls).toContain('editLayers'));
   await vi.waitFor(() => expect(left()).toMatchObject([{ id: 'a', style: { x: 20, y: 20 } }]));
+});
+
+test('who redoes more than there is hears nothing of agents', async () => {
+  const { shell } = await showCanvas([shape('a', { style: free })]);
+  press('a');
+  await userEvent.keyboard('{Delete}{Control>}z{/Control}');
+  await expect.element(row('a')).toBeVisible();
+  await vi.waitFor(() => expect(page.getByRole('button', { name: 'Redo' }).element()).toBeEnabled());
+  let goOn = () => {};
+  shell.busy = new Promise((resolve) => {
+    goOn = resolve;
+  });
+  await userEvent.keyboard('{Control>}{Shift>}zz{/Shift}{/Control}');
+  goOn();
+  await vi.waitFor(() => expect(shell.calls.filter((name) => name === 'redo')).toHaveLength(2));
+  await expect.element(row('a')).not.toBeInTheDocument();
+  expect(document.querySelector('.cv-notice')).toBeNull();
 });
 
 test('after a click on a button Space is the canvas’s, unless the button has opened a menu', async () => {

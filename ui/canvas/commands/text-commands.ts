@@ -85,9 +85,11 @@ export function createTextCommands(
       const words = keptWords(canvasId);
       if (!doc || !words) return;
       releaseWords(canvasId);
-      if ('box' in words) return addText(words.box);
-      const { layerId, text } = words;
-      if (findLayerInDoc(doc, layerId)) applyEdits([wordsPatch(layerId, text, elements.layerElement(layerId))]);
+      const { box, layerId } = words;
+      if (layerId === undefined) return addText(box);
+      const addNew = () => addText(savedText(box));
+      if (!findLayerInDoc(doc, layerId)) return addNew();
+      applyEdits([wordsPatch(layerId, box.text, elements.layerElement(layerId))], addNew);
     },
   };
 }

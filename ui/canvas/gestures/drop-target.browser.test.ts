@@ -4,6 +4,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { boxOnStage, dragLayer, drawnLayer, pointer, stage } from '../testing/pointer';
 import { showCanvas } from '../testing/show-canvas';
+import { TEXT_FONT } from './text-color';
 
 type Layers = readonly LayerNode[];
 
@@ -233,4 +234,20 @@ test('a text on the page can be read in both appearances, and on the card that i
   dragLayer(id, -boxOnStage(drawnLayer('card')).x - 40, 0);
   await vi.waitFor(() => expect(drawnLayer('card').contains(drawnLayer(id))).toBe(false));
   expect(getComputedStyle(drawnLayer(id)).color).toBe('rgb(17, 17, 19)');
+});
+
+test('words on a dark shape stay light when it comes along, and can be read beside it', async () => {
+  const shade = shape('shade', { style: { ...sized(120, 60, { fill: '#101010' }), x: 400, y: 50 } });
+  const typography = { fontFamily: TEXT_FONT, color: '#fafafa' };
+  const { layer } = await showCanvas(
+    [],
+    [shade, text('soup', { style: { x: 430, y: 60 }, typography })],
+    ['shade', 'soup'],
+  );
+  dragLayer('shade', -300, 0);
+  await vi.waitFor(() => expect(layer('soup')?.style).toMatchObject({ position: 'absolute' }));
+  expect(layer('soup')?.typography).toMatchObject(typography);
+  // With Shift it is moved alone.
+  dragLayer('soup', 0, 200, { shiftKey: true });
+  await vi.waitFor(() => expect(layer('soup')?.typography).toMatchObject({ color: '#111113' }));
 });

@@ -5,10 +5,10 @@ import {
   findItemInDoc,
   isFrameLocation,
   type LayerLocation,
-  type LayerNode,
   type LayerPatch,
 } from '@varnok/canvas-core/interface';
 import {
+  hasGround,
   type MeasuredLayer,
   measureLayer,
   middleOf,
@@ -20,7 +20,7 @@ import {
 import { type Point, unionBounds } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
 import { documentOrder, isPositioned, movableItems } from '../state/tree-queries';
-import { liesIn } from './dragged-layers';
+import { isInside, liesIn } from './dragged-layers';
 import { blockedFrames } from './drawing';
 import { DropFinder, type DropTarget } from './drop-target';
 import { flowIndexes } from './flow-insertion';
@@ -255,24 +255,39 @@ function dropPatches(
     const { id: layerId } = item;
     if (item.frame) return { layerId, move: movedBy(item, way) };
     const { location, measured, seen } = item;
-    if (!drop || staysIn(item, drop)) return buildMovePatch(measured, movedBy(item, way));
-    const isHere = drop.kind !== 'page' && liesIn(location, drop);
     const middle = middleOf({ ...seen, x: seen.x + way.x, y: seen.y + way.y });
+    const colored = (patch: LayerPatch) => readable(canvas, item, items.slice(0, at), middle, patch);
+    if (!drop || staysIn(item, drop)) return colored(buildMovePatch(measured, movedBy(item, way)));
+    const isHere = drop.kind !== 'page' && liesIn(location, drop);
     if (drop.kind === 'flow') {
       const reorder = { frameId: drop.frameId, parentId: drop.parentId, index: indexes[at] ?? 0 };
       if (isInRow(item)) return { layerId, reorder };
-      return readable(canvas, location.layer, middle, buildReparentPatch(measured, drop.container, reorder));
+      return colored(buildReparentPatch(measured, drop.container, reorder));
     }
     const { frameId, parentId } = drop.kind === 'page' ? { frameId: null, parentId: null } : drop;
     const reorder = isHere ? undefined : { frameId, parentId, index: drop.appendIndex + at };
     const container = drop.kind === 'page' ? undefined : drop.container;
     const place = placeInside(canvas, measured, container, middle);
-    return readable(canvas, location.layer, middle, buildReparentPatch(measured, container, reorder, place));
+    return colored(buildReparentPatch(measured, container, reorder, place));
   });
 }
 
-/** A text that was written on the canvas gets a colour for what lies where it is put, unless somebody gave it one. */
-function readable(canvas: Canvas, layer: LayerNode, place: Point, patch: LayerPatch): LayerPatch {
-  if (!hasGroundsColor(layer)) return patch;
+/**
+ * A text that was written on the canvas gets a colour for what lies where it is put, unless somebody gave it one.
+ * What it lies on may be its own, or be moved with it.
+ */
+function readable(
+  canvas: Canvas,
+  { location, measured, seen }: MovedLayer,
+  below: readonly Moved[],
+  place: Point,
+  patch: LayerPatch,
+): LayerPatch {
+  if (!hasGroundsColor(location.layer) || hasGround(getComputedStyle(measured.element))) return patch;
+  if (below.some((other) => isInside(middleOf(seen), other.frame ?? other.seen))) return patch;
+  // Beyond the edge of the stage nothing can be asked for its colour.
+  const { left: x, top: y } = canvas.elements.toStageRect({ ...place, width: 0, height: 0 });
+  const { width = 0, height = 0 } = canvas.live.stageRect() ?? {};
+  if (!isInside({ x, y }, { x: 0, y: 0, width, height })) return patch;
   return { ...patch, setTypography: { ...patch.setTypography, color: textColorAt(canvas, place) } };
 }

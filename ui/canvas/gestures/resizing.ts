@@ -141,6 +141,10 @@ function startFrameResize(canvas: Canvas, handle: ResizeHandle, wayOf: WayOf, fr
       next = resolveResize({ handle, box, dx: way.x, dy: way.y, least: LEAST_FRAME, shift, alt, positioned: true });
       const size = { width: next.width, height: next.height };
       canvas.elements.preview(id, { dx: next.x - x, dy: next.y - y, ...size });
+      const [dx, dy] = takesChildren ? [0, 0] : [x - next.x, y - next.y];
+      for (const { layerId } of frame.children.flatMap((child) => movedBack(child, dx, dy))) {
+        canvas.elements.preview(layerId, { dx, dy });
+      }
     },
     release: () => {
       if (isSameBox(next, box)) return;
@@ -148,15 +152,15 @@ function startFrameResize(canvas: Canvas, handle: ResizeHandle, wayOf: WayOf, fr
       const moved = dx !== 0 || dy !== 0;
       canvas.applyEdits([
         { layerId: id, move: { x: next.x, y: next.y }, resize: { width: next.width, height: next.height } },
-        // What has a place of its own keeps it on the page.
+        // What has a place of its own keeps it on the page, unless it is locked.
         ...(moved && !takesChildren ? frame.children.flatMap((child) => movedBack(child, dx, dy)) : []),
       ]);
     },
   };
 }
 
-function movedBack({ id, style }: LayerNode, dx: number, dy: number): LayerPatch[] {
-  if (style?.position !== 'absolute' || typeof style.x !== 'number' || typeof style.y !== 'number') return [];
+function movedBack({ id, locked, style }: LayerNode, dx: number, dy: number): LayerPatch[] {
+  if (locked || style?.position !== 'absolute' || typeof style.x !== 'number' || typeof style.y !== 'number') return [];
   return [{ layerId: id, move: { x: Math.round(style.x + dx), y: Math.round(style.y + dy) } }];
 }
 
@@ -190,7 +194,7 @@ function startLayerResize(
       const { x: dx, y: dy } = wayAlong(turn, pressed, handle, wayOf(pointer));
       const shift = pointer.shift || isIcon;
       const resized = resolveResize({ handle, box, dx, dy, least, shift, alt: pointer.alt, positioned });
-      const wanted = isIcon ? iconBox(resized, handle, pointer.alt) : resized;
+      const wanted = isIcon && positioned ? iconBox(resized, handle, pointer.alt) : resized;
       next = positioned ? { ...wanted, ...placeOfResized(measured, middleOf(seen), box, wanted) } : wanted;
       const size = isIcon ? { width: iconSize(next), height: iconSize(next) } : changedSides(box, next, held);
       const place = held && measured.box;

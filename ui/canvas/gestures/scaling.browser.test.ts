@@ -1,4 +1,4 @@
-import { box, shape, text } from '@varnok/canvas-core/testing/documents';
+import { box, icon, shape, text } from '@varnok/canvas-core/testing/documents';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { boxOnStage, drawnLayer, pointer, stage } from '../testing/pointer';
@@ -121,4 +121,31 @@ test('a card keeps what lies on it as it is', async () => {
   dragCorner();
   await vi.waitFor(() => expect(layer('logo')?.style).toMatchObject({ width: '80px' }));
   expect(layer('sun')?.style).toEqual(placed(0, 0, 40, 40));
+});
+
+test('what lies freely on an artboard stays where it is while one drags its left side, but for what is locked', async () => {
+  const layers = [
+    shape('sun', { style: placed(100, 20, 40, 40) }),
+    shape('sky', { style: placed(100, 80, 40, 40), locked: true }),
+  ];
+  const { shell, layer } = await showCanvas(layers, [], ['menu']);
+  const before = boxOnStage(drawnLayer('sun'));
+  const { x, y, height } = boxOnStage(document.querySelector('.cv-frame-wrap') as Element);
+  pointer('down', x, y + height / 2);
+  pointer('move', x + 30, y + height / 2);
+  expect(boxOnStage(drawnLayer('sun')).x).toBeCloseTo(before.x);
+  pointer('up', x + 30, y + height / 2);
+  await vi.waitFor(() => expect(shell.engine.snapshot().pages[0]?.frames[0]?.width).toBe(280));
+  expect(boxOnStage(drawnLayer('sun')).x).toBeCloseTo(before.x);
+  expect(layer('sky')?.style?.x).toBe(100);
+});
+
+test('an icon in a row is shown where it will be while one drags its upper side', async () => {
+  const { layer } = await showCanvas([box('row', [icon('star', { size: 80 })])], [], ['star']);
+  const { x, y, width } = boxOnStage(drawnLayer('star'));
+  pointer('down', x + width / 2, y);
+  pointer('move', x + width / 2, y + width / 2, { ctrlKey: true });
+  expect(boxOnStage(drawnLayer('star')).y).toBeCloseTo(y);
+  pointer('up', x + width / 2, y + width / 2, { ctrlKey: true });
+  await vi.waitFor(() => expect(layer('star')).toMatchObject({ size: 60 }));
 });

@@ -63,6 +63,17 @@ test.each([
   await vi.waitFor(() => expect(layer('title')).toMatchObject({ content }));
 });
 
+test('a line that begins with a key of the canvas changes neither the order nor the view', async () => {
+  const { shell } = await showCanvas(['first', 'title', 'last'].map((id) => text(id, { content: id })));
+  const [title] = page.getByRole('region', { name: 'Menu' }).getByText('title').elements();
+  const order = () => shell.doc().pages[0]?.frames[0]?.children.map((layer) => 'content' in layer && layer.content);
+  await userEvent.dblClick(title as Element);
+  const before = boxOnStage(drawnLayer('first'));
+  await userEvent.keyboard('Salad{Enter}[[ ] bread{Enter}{Shift>}@{/Shift}home{Escape}');
+  await vi.waitFor(() => expect(order()).toEqual(['first', 'Salad\n[ ] bread\n@home', 'last']));
+  expect(boxOnStage(drawnLayer('first'))).toEqual(before);
+});
+
 test('whoever thinks for a moment after Enter still goes on in their text, unless they bring it to the front', async () => {
   const { layer } = await edit();
   for (const keys of ['Salad{Enter}', 'Bread{Enter}', '+ roll{Enter}', '{Backspace}s{Enter}', ']]]{Escape}']) {
@@ -149,9 +160,10 @@ test('what is being written when the window closes is saved before it does', asy
 });
 
 test.each([
-  ['in a new box', 'Salad'],
-  ['in a text', 'Soup and salad'],
-])('what is written %s outlives a look elsewhere, and a crash', async (where, content) => {
+  ['in a new box', 'Salad', 'title'],
+  ['in a text', 'Soup and salad', 'title'],
+  ['in a text', 'Soup and salad', 'one that an agent put in its place'],
+])('what is written %s outlives a look elsewhere, and a crash', async (where, content, id) => {
   const write = async () => {
     const canvas = await showCanvas([text('title', { content: 'Soup' })]);
     if (where === 'in a text') await userEvent.dblClick(words);
@@ -171,7 +183,7 @@ test.each([
   await vi.waitFor(() => expect(contents(left)).toContain(`"content":"${content}"`));
 
   for (const [key, value] of kept) localStorage.setItem(key, value);
-  const again = await showCanvas([text('title', { content: 'Soup' })]);
+  const again = await showCanvas([text(id, { content: 'Soup' })]);
   await vi.waitFor(() => expect(contents(again)).toContain(`"content":"${content}"`));
   again.close();
   const last = await showCanvas([text('title', { content: 'Soup' })]);
@@ -179,7 +191,8 @@ test.each([
 });
 
 test('a crash costs a text no line end', async () => {
-  keepWords('cvs_1', { layerId: 'title', text: 'Soup\nand salad' });
+  const written = { box: { targetFrameId: null, x: 0, y: 0, pageX: 0, pageY: 0, color: '', text: 'Soup\nand salad' } };
+  keepWords('cvs_1', { ...written, layerId: 'title' });
   const { layer } = await showCanvas([text('title', { content: 'Soup' })]);
   const typography = { whiteSpace: 'pre-wrap' };
   await vi.waitFor(() => expect(layer('title')).toMatchObject({ content: 'Soup\nand salad', typography }));

@@ -58,7 +58,8 @@ export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void
     else edit.selected = selectedIn(element);
   };
   element.addEventListener('blur', leave, { signal });
-  const keep = () => keepWords(props().canvasId, { layerId: id, text: plainText(element) });
+  const keep = () =>
+    keepWords(props().canvasId, { layerId: id, box: { ...place, color: '', text: plainText(element) } });
   element.addEventListener('input', keep, { signal });
   if (last) keep();
   element.addEventListener(

@@ -23,7 +23,7 @@ interface EditQueueOptions {
 }
 
 /** How often one write is sent again because somebody else wrote first. */
-const MOST_RETRIES = 4;
+export const MOST_RETRIES = 4;
 
 const REMOVED = 'Change reverted: target layer was removed.';
 const NOT_APPLIED = 'Change reverted: could not apply edit to the latest canvas.';

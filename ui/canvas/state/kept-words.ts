@@ -2,15 +2,18 @@ import { isRecord } from '@varnok/desktop/shared/values';
 import { persistent } from '@varnok/shell/lib/storage';
 import type { DraftText } from './canvas-state';
 
-/** What somebody is writing on a canvas: in a new box, or in a text that is there already. */
-export type WrittenWords = { readonly box: DraftText } | { readonly layerId: string; readonly text: string };
+/** What somebody is writing on a canvas. */
+export interface WrittenWords {
+  readonly box: DraftText;
+  /** Of the text in which they write, if it was there already. The box is for when it is gone. */
+  readonly layerId?: string;
+}
 
 const KEY = 'varnok-canvas-words:';
 
 /** Keeps them beyond a crash, until they are in the document. */
 export function keepWords(canvasId: string, words: WrittenWords) {
-  const { text } = 'box' in words ? words.box : words;
-  if (text.trim()) persistent.writeJson(KEY + canvasId, words);
+  if (words.box.text.trim()) persistent.writeJson(KEY + canvasId, words);
   else releaseWords(canvasId);
 }
 
@@ -20,10 +23,9 @@ export function releaseWords(canvasId: string) {
 
 export function keptWords(canvasId: string): WrittenWords | undefined {
   const stored = persistent.readJson(KEY + canvasId);
-  if (!isRecord(stored)) return undefined;
-  const { box, layerId, text } = stored;
-  if (typeof layerId === 'string' && typeof text === 'string') return { layerId, text };
-  return isDraftText(box) ? { box } : undefined;
+  if (!isRecord(stored) || !isDraftText(stored.box)) return undefined;
+  const { box, layerId } = stored;
+  return { box, ...(typeof layerId === 'string' && { layerId }) };
 }
 
 function isDraftText(value: unknown): value is DraftText {

@@ -27,6 +27,7 @@ test.each([
   ['lines that go on from the last point', shape('path', 'm2 2h8v8l-8 0z'), 'M2 2L10 2L10 10L2 10Z'],
   ['an end that is written twice', shape('path', 'M0 0C2 0 4 2 4 4S2 8 0 0Z'), 'M0 0C2 0 4 2 4 4C4 6 2 8 0 0Z'],
   ['a contour that begins where the last one ended', shape('path', 'M1 1L5 1L5 5ZL9 9'), 'M1 1L5 1L5 5ZM1 1L9 9'],
+  ['a petal', shape('path', 'M5 5C0 0 10 0 5 5Z'), 'M5 5C0 0 10 0 5 5Z'],
   ['a quadratic curve', shape('path', 'M0 0Q3 6 6 0'), 'M0 0C2 4 4 4 6 0'],
   ['a rectangle', shape('rect', undefined, { x: '1', y: '2', width: '3', height: '4' }), 'M1 2L4 2L4 6L1 6Z'],
   ['a polygon', shape('polygon', undefined, { points: '0,0 4,0 4 4' }), 'M0 0L4 0L4 4Z'],
@@ -50,14 +51,14 @@ test.each([['M 1 nonsense'], [`M0 0${'L1 1'.repeat(60_000)}`], ['']])(
 );
 
 test('a new point leaves the course as it is, and a removed contour takes its points along', () => {
-  const curve = read(shape('path', 'M0 0C0 8 8 8 8 0ZM20 0L30 0'));
+  const curve = read(shape('path', 'M0 0C0 8 8 8 8 0ZM5 5C0 0 10 0 5 5Z'));
   const { outline, index } = addPoint(curve, { from: 0, to: 1 }, 0.5);
   expect(outline.points[index]).toMatchObject({ x: 4, y: 6 });
   for (const share of [0.1, 0.3, 0.8]) {
     const point = { x: 8 * share, y: 24 * share * (1 - share) };
     expect(nearestOn(outline, point, distance)?.distance).toBeLessThan(1.5);
   }
-  expect(dataOf(removePoints(outline, new Set([0, 1])), 3)).toBe('M20 0L30 0');
+  expect(dataOf(removePoints(outline, new Set([0, 1])), 3)).toBe('M5 5C0 0 10 0 5 5Z');
 });
 
 test('a segment follows the pointer, and a smooth point stays smooth', () => {

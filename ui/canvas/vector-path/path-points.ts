@@ -160,10 +160,11 @@ export function dataOf({ points, contours }: Outline, decimals: number): string 
     .join('');
 }
 
+/** A petal has a single point, from which a curve leads back to it. */
 export function segmentsOf(contours: readonly Contour[]): Segment[] {
   return contours.flatMap(({ start, end, closed }) => {
     const steps = Array.from({ length: end - start - 1 }, (_, at) => ({ from: start + at, to: start + at + 1 }));
-    return closed && end - start > 1 ? [...steps, { from: end - 1, to: start }] : steps;
+    return closed ? [...steps, { from: end - 1, to: start }] : steps;
   });
 }
 
@@ -289,7 +290,7 @@ export function removePoints({ points, contours }: Outline, chosen: ReadonlySet<
   const left: PathPoint[] = [];
   const kept = contours.flatMap(({ start, end, closed }): Contour[] => {
     const rest = points.slice(start, end).filter((_, at) => !chosen.has(start + at));
-    if (rest.length < 2) return [];
+    if (rest.length < Math.min(2, end - start)) return [];
     const from = left.length;
     left.push(...rest);
     return [{ start: from, end: left.length, closed }];
