@@ -312,6 +312,17 @@ test('of two quick choices the last one is shown, whichever answer comes first',
   });
 });
 
+test.each(['menu', null])('a look at Code leaves the model that was chosen for the next message in %s', async (id) => {
+  add('menu');
+  await open(id);
+  const model = () => chat.store.getState().selection.model;
+  chat.store.setState(({ selection }) => ({ selection: { ...selection, model: 'large' } }));
+  await chat.conversations.openConversation(id, 'initial');
+  expect(model()).toBe('large');
+  await open(id);
+  expect(model()).toBe('auto');
+});
+
 test('the end of an answer is told to whoever isn’t looking at it, once', async () => {
   const answer = { role: 'assistant' as const, parent_id: null, text: '', attachments: [], sources: [] };
   const streams = new Map<string, Stream>();
