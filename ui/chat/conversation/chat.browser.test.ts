@@ -4,6 +4,8 @@ import {
   type ChatSendRequest,
   longestMessage,
 } from '@varnok/desktop/shared/service-records';
+import { Dictation } from '@varnok/shell/dictation/dictation';
+import { dictationEntryKey } from '@varnok/shell/dictation/recording';
 import { chatErrorMessages } from '@varnok/shell/errors/error-kinds';
 import { readTemporaryChat } from '@varnok/shell/lib/chat-session';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
@@ -59,6 +61,7 @@ function answer(request: string, body: string | null): unknown {
   }
   if (request === 'POST /api/chat/images') return { id: `image-${service.asked.length}` };
   if (request.startsWith('DELETE /api/chat/images/')) return {};
+  if (request.startsWith('GET /api/chat/transcriptions/')) return { state: 'completed', text: 'Thank you.' };
   if (request.startsWith('GET /api/chat/conversations?')) return [];
   if (request.startsWith('GET /api/chat/files/')) return { id: 'new', history: [version('old'), version('new')] };
   if (!chat) return undefined;
@@ -309,6 +312,17 @@ test('of two quick choices the last one is shown, whichever answer comes first',
   });
 });
 
+test.each(['menu', null])('a look at Code leaves the model that was chosen for the next message in %s', async (id) => {
+  add('menu');
+  await open(id);
+  const model = () => chat.store.getState().selection.model;
+  chat.store.setState(({ selection }) => ({ selection: { ...selection, model: 'large' } }));
+  await chat.conversations.openConversation(id, 'initial');
+  expect(model()).toBe('large');
+  await open(id);
+  expect(model()).toBe('auto');
+});
+
 test('the end of an answer is told to whoever isn’t looking at it, once', async () => {
   const answer = { role: 'assistant' as const, parent_id: null, text: '', attachments: [], sources: [] };
   const streams = new Map<string, Stream>();
@@ -366,6 +380,23 @@ test('what was said goes into the chat it was said for, and only once', async ()
   const long = deliver({ ...recording, id: 's' }, 'word '.repeat(7000), false);
   await expect(long).rejects.toThrow('The combined draft is too long.');
   expect(typed()).toBe('Dear Ms Falk,\nthank you.');
+});
+
+test('what was said for a new chat comes into it also after a look at one of its files', async () => {
+  const recording = { id: crypto.randomUUID(), conversation: null, base: '' };
+  sessionStorage.setItem(dictationEntryKey('ada'), JSON.stringify(recording));
+  const dictation = new Dictation('ada');
+  dictation.deliverTo(createDelivery(chat));
+  const end = dictation.mount();
+  await vi.waitFor(() => expect(dictation.snapshot().phase).toBe('recover'));
+  const layout = { visible: false, leaving: false, navigate: vi.fn(), switchProduct: vi.fn(), created: vi.fn() };
+  chat.surroundings = { layout, dictation: dictation as never, editor: () => null, docked: false };
+  await open(null);
+  await chat.files.openChatFile({ id: 'menu', kind: 'attachment' });
+  await dictation.recover();
+  chat.files.closeFileViewer();
+  expect(typed()).toBe('Thank you.');
+  end();
 });
 
 test.each([

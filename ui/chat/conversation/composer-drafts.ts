@@ -127,6 +127,7 @@ export function createComposerDrafts(chat: Chat) {
       const record = readRecord(from);
       changeRecord(to, () => record);
       removeRecord(from);
+      chat.surroundings?.dictation.move(from, to);
       store.setState(({ uploading }) => ({
         uploading: uploading.map((each) => (each.conversation === from ? { ...each, conversation: to } : each)),
       }));

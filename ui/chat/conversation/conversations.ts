@@ -77,6 +77,7 @@ export function createConversations(chat: Chat) {
     const isHere = stay();
     // Back from Code, the conversation is still there.
     const snapshot = target === before.id ? before.snapshot : null;
+    const isBack = mode === 'initial' && target === before.id && !before.loading;
     const record = drafts.readRecord(target);
     const context = record.activeFile ?? record.send?.fileContext;
     store.setState({
@@ -96,13 +97,13 @@ export function createConversations(chat: Chat) {
     writeAddress(target, mode);
     goOnWriting(mode);
     if (!target) {
-      store.setState({ selection: defaultChatSelection });
+      if (!isBack) store.setState({ selection: defaultChatSelection });
       return;
     }
     try {
       const read = await askUntilAnswered(chat, () => readConversation(target), isHere);
       if (!read) return;
-      show(read);
+      show(read, isBack);
       if (isFocusFree()) chat.focusComposer();
     } catch (error) {
       if (isHere()) refused(target, error);
@@ -125,16 +126,15 @@ export function createConversations(chat: Chat) {
     chat.showError(requestFailure(error));
   };
 
-  /** Shows a conversation that was just opened. */
-  const show = (read: ChatSnapshot) => {
+  /** Shows a conversation that was just opened. Whoever is only back has chosen a model already. */
+  const show = (read: ChatSnapshot, isBack: boolean) => {
     const { conversation, messages } = read;
     if (!chat.temporary.admit(conversation)) return;
     if (messages.length > 0) chat.begun.remove(conversation.id);
     showSnapshot(read);
-    store.setState({
-      loading: false,
-      selection: { ...defaultChatSelection, ...conversation.selection, search: true },
-    });
+    store.setState({ loading: false });
+    if (isBack) return;
+    store.setState({ selection: { ...defaultChatSelection, ...conversation.selection, search: true } });
   };
 
   /** The composer goes back to the conversation itself, the viewer closes. */

@@ -178,6 +178,11 @@ export class Dictation {
     else await this.cancel();
   };
 
+  /** A chat is known under another id from now on, and what is said for it goes along. */
+  readonly move = (from: string | null, to: string | null) => {
+    if (this.recording?.conversation === from) this.recording.conversation = to;
+  };
+
   readonly download = async () => {
     const { recording } = this;
     if (!recording) return;

@@ -9,6 +9,6 @@ export function useDictation(scope: string, deliver: Deliver) {
   const state = useSyncExternalStore(dictation.subscribe, dictation.snapshot);
   useLayoutEffect(() => dictation.deliverTo(deliver));
   useEffect(() => dictation.mount(), [dictation]);
-  const { waveform, setAvailable, start, finish, leave, recover, cancel, abandon, download } = dictation;
-  return { ...state, waveform, setAvailable, start, finish, leave, recover, cancel, abandon, download };
+  const { waveform, setAvailable, start, finish, leave, recover, cancel, abandon, move, download } = dictation;
+  return { ...state, waveform, setAvailable, start, finish, leave, recover, cancel, abandon, move, download };
 }

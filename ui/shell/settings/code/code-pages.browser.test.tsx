@@ -240,6 +240,25 @@ test('a server offers what helps in its state', async () => {
   expect(sent('mcp.remove')).toEqual([]);
 });
 
+test('whoever adds a server can look at others without losing what was typed', async () => {
+  answers['mcp.list'] = () => [server('notes')];
+  await show(
+    <>
+      <McpServers folder="/site" dirty={dirty} />
+      <MenuHost />
+    </>,
+  );
+  const edit = async () => {
+    await button('notes options').click();
+    return page.getByRole('menuitem', { name: 'Edit JSON' });
+  };
+  await (await edit()).click();
+  await button('Cancel').click();
+  await button('Add server').click();
+  await userEvent.keyboard('tides');
+  await expect.element(await edit()).toBeDisabled();
+});
+
 test('signing in goes on in the browser and may need a code', async () => {
   const open = vi.spyOn(window, 'open').mockReturnValue(null);
   answers['mcp.list'] = () => [server('tides', { status: 'needs_auth' })];

@@ -28,7 +28,8 @@ interface McpServerRowProps {
   /** The user is asked whether the server shall go. */
   removing: boolean;
   setRemoving: (removing: boolean) => void;
-  edit: (values: McpFormValues) => void;
+  /** Nothing while something else is being written. */
+  edit: ((values: McpFormValues) => void) | undefined;
   call: (method: McpRequest) => void;
 }
 
@@ -127,7 +128,7 @@ function menuItems({ server, setRemoving, edit, call }: McpServerRowProps): Menu
   const items: (MenuItem | false)[] = [
     !config.disabled && { label: 'Reconnect', icon: icon('refresh-cw'), run: () => call('mcp.retry') },
     { label: config.disabled ? 'Enable' : 'Disable', icon: icon('plug'), run: () => call('mcp.toggle') },
-    { label: 'Edit JSON', icon: icon('pencil'), run: () => edit(editServer(server)) },
+    { label: 'Edit JSON', icon: icon('pencil'), disabled: !edit, run: () => edit?.(editServer(server)) },
     oauth === true && { label: 'Sign out', icon: icon('user-round'), run: () => call('mcp.logout') },
     { label: 'Remove', icon: icon('trash'), danger: true, run: () => setRemoving(true) },
   ];

@@ -29,6 +29,14 @@ function Servers({ folder, dirty }: McpServersProps) {
   const { servers, error, busy, setError, act } = useMcpServers(folder);
   /** Null once it was closed: then the button that opens it takes the focus. */
   const [form, setForm] = useState<McpFormValues | null>();
+  const [isChanged, setChanged] = useState(false);
+  const noteChange = useCallback(
+    (changed: boolean) => {
+      setChanged(changed);
+      dirty(changed);
+    },
+    [dirty],
+  );
   const [removing, setRemoving] = useState<string>();
   const [signIn, closeSignIn] = useSignIn(folder, servers);
 
@@ -61,7 +69,7 @@ function Servers({ folder, dirty }: McpServersProps) {
           key={form.replacing ? form.name : ''}
           first={form}
           busy={busy}
-          dirty={dirty}
+          dirty={noteChange}
           submit={save}
           cancel={() => {
             setForm(null);
@@ -79,7 +87,8 @@ function Servers({ folder, dirty }: McpServersProps) {
                 busy={busy}
                 removing={removing === server.name}
                 setRemoving={(on) => setRemoving(on ? server.name : undefined)}
-                edit={setForm}
+                // The form of another server would take the place of what is typed.
+                edit={isChanged ? undefined : setForm}
                 call={(method) => void call(method, server.name)}
               />
             ))}
