@@ -1,10 +1,11 @@
 import type { CreateGraph, CreateRun } from '@varnok/desktop/shared/service-records';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { generateFromNode } from './actions/generate-graph';
-import { nodeOf } from './actions/node-actions';
+import { moveNode, nodeOf } from './actions/node-actions';
 import { stopWaiting } from './actions/stop-waiting';
 import { resultOf } from './graph/graph-records';
-import { startStudio } from './start-studio';
+import { loadSession } from './session/open-session';
+import { enterStudio, leaveStudio, startStudio } from './start-studio';
 import type { Studio } from './studio';
 
 const ADDRESS = '/api/chat/create';
@@ -78,3 +79,32 @@ test.each(['is still being saved', 'got lost', 'has just begun'])(
     end();
   },
 );
+
+test('whoever leaves while a change is being saved comes back to it', async () => {
+  const left = enterStudio('ada', 'one');
+  await expect.poll(() => opened(left.studio)).toBe('one');
+  const save = hold('PATCH /one');
+  void moveNode(left.studio, 'picture', { x: 500, y: 0 });
+  leaveStudio(left);
+  const back = enterStudio('ada', 'one');
+  setTimeout(save, 100);
+  await expect.poll(() => opened(back.studio)).toBe('one');
+  expect(pictureIn(back.studio)?.x).toBe(500);
+  leaveStudio(back);
+});
+
+test('a bubble that is let go while another canvas opens doesn’t bring the one before back', async () => {
+  const { studio, end } = startStudio('ada', 'one');
+  await expect.poll(() => opened(studio)).toBe('one');
+  const open = hold('GET /two');
+  const save = hold('PATCH /one');
+  const opening = loadSession(studio, 'two');
+  await expect.poll(() => studio.work.busy).toBe(true);
+  void moveNode(studio, 'picture', { x: 500, y: 0 });
+  open();
+  setTimeout(save, 100);
+  await opening;
+  await studio.work.saves;
+  expect(opened(studio)).toBe('two');
+  end();
+});

@@ -20,6 +20,9 @@ interface StartedStudio {
  */
 const left = new Set<StartedStudio>();
 
+/** The last one that ended. What it still saves has to be stored before a session is opened, or would get lost there. */
+let ended: Studio | undefined;
+
 const histories = new Map<string, StoreApi<HistoryState>>();
 function historyOf(userId: string): StoreApi<HistoryState> {
   const history = histories.get(userId) ?? createStore(() => ({ list: [], usage: undefined }));
@@ -79,7 +82,7 @@ export function startStudio(userId: string, session?: string | null): StartedStu
     scene,
     painting: new Painting(scene),
     packets: new PacketFlow(scene),
-    work: { busy: false, sequence: undefined, saves: Promise.resolve() },
+    work: { busy: false, sequence: undefined, saves: ended?.work.saves ?? Promise.resolve() },
     gone: ending.signal,
   };
   const ends = [
@@ -94,6 +97,7 @@ export function startStudio(userId: string, session?: string | null): StartedStu
   return {
     studio,
     end() {
+      ended = studio;
       ending.abort();
       studio.work.sequence?.abort(new Error('Sequence cancelled.'));
       for (const stop of ends) stop();
