@@ -1,5 +1,6 @@
 import type { CreateGraph, CreateRun } from '@varnok/desktop/shared/service-records';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { attachImages, placeAttachedImages } from './actions/attach-images';
 import { generateFromNode } from './actions/generate-graph';
 import { moveNode, nodeOf } from './actions/node-actions';
 import { stopWaiting } from './actions/stop-waiting';
@@ -32,7 +33,7 @@ beforeEach(() => {
       runs = runs.map((run) => (run.status === 'queued' ? { ...run, status: 'cancelled' } : run));
     }
     if (request === 'GET ') return Response.json({ sessions: [], image: true, video: true });
-    return Response.json({ id: address.split('/').at(-1), title: 'Harbours', revision: 1, graph, runs });
+    return Response.json({ id: address.split('/').at(-1), name: 'Harbours', revision: 1, graph, runs });
   });
 });
 afterEach(() => void vi.unstubAllGlobals());
@@ -44,6 +45,9 @@ function hold(request: string): () => void {
   onTheWay.set(request, () => held);
   return go;
 }
+const lose = async () => {
+  throw new TypeError('Failed to fetch');
+};
 const opened = ({ store, work }: Studio) => (work.busy ? undefined : store.getState().session?.id);
 const pictureIn = ({ store }: Studio) => nodeOf(store.getState(), 'picture');
 
@@ -53,9 +57,6 @@ test.each(['is still being saved', 'got lost', 'has just begun'])(
     const { studio, end } = startStudio('ada', 'one');
     await expect.poll(() => opened(studio)).toBe('one');
     const save = state === 'is still being saved' ? hold('PATCH /one') : () => {};
-    const lose = async () => {
-      throw new TypeError('Failed to fetch');
-    };
     if (state === 'got lost') for (const request of ['POST /one/run', 'GET /one']) onTheWay.set(request, lose);
     const picture = pictureIn(studio);
     if (!picture) throw new Error('There is no picture');
@@ -90,6 +91,22 @@ test('whoever leaves while a change is being saved comes back to it', async () =
   setTimeout(save, 100);
   await expect.poll(() => opened(back.studio)).toBe('one');
   expect(pictureIn(back.studio)?.x).toBe(500);
+  leaveStudio(back);
+});
+
+test('pictures that found no place on the canvas still can after a look at another product', async () => {
+  const left = enterStudio('ada', 'one');
+  await expect.poll(() => opened(left.studio)).toBe('one');
+  onTheWay.set('PATCH /one', lose);
+  left.studio.store.setState({ attachTo: 'picture' });
+  await attachImages(left.studio, [new File(['Boats'], 'boats.png', { type: 'image/png' })]);
+  leaveStudio(left);
+  onTheWay.delete('PATCH /one');
+  const back = enterStudio('ada', 'one');
+  await expect.poll(() => opened(back.studio)).toBe('one');
+  const { placement } = back.studio.store.getState();
+  expect(placement && (await placeAttachedImages(back.studio, placement))).toBe(true);
+  expect(pictureIn(back.studio)?.name).toBe('Harbours');
   leaveStudio(back);
 });
 

@@ -58,15 +58,18 @@ function forget(started: StartedStudio): void {
 /** For when the screen has gone: the studio ends as soon as nothing is under way there. */
 export function leaveStudio(started: StartedStudio): void {
   const { work, store } = started.studio;
-  if (!work.sequence && !store.getState().attaching) return started.end();
+  const now = store.getState();
+  // Pictures that have no place yet are known nowhere else.
+  if (!work.sequence && !now.attaching && !now.placement) return started.end();
   left.add(started);
   const stop = watch(
     store,
     ({ isRunning, attaching }) => isRunning || attaching !== undefined,
     () => {
       stop();
+      const { error, placement } = store.getState();
       // What went wrong has still to be told.
-      if (left.has(started) && !store.getState().error) forget(started);
+      if (left.has(started) && !error && !placement) forget(started);
     },
   );
 }
