@@ -51,23 +51,24 @@ const lose = async () => {
 const opened = ({ store, work }: Studio) => (work.busy ? undefined : store.getState().session?.id);
 const pictureIn = ({ store }: Studio) => nodeOf(store.getState(), 'picture');
 
-test.each(['is still being saved', 'got lost', 'has just begun'])(
+test.each(['is still being saved', 'got lost', 'is on its way', 'has just begun'])(
   'a picture that is stopped while it %s isn’t made, and its bubble shows the one before',
   async (state) => {
     const { studio, end } = startStudio('ada', 'one');
     await expect.poll(() => opened(studio)).toBe('one');
-    const save = state === 'is still being saved' ? hold('PATCH /one') : () => {};
+    const held = { 'is still being saved': 'PATCH /one', 'is on its way': 'POST /one/run' }[state];
+    const letGo = held ? hold(held) : () => {};
     if (state === 'got lost') for (const request of ['POST /one/run', 'GET /one']) onTheWay.set(request, lose);
     const picture = pictureIn(studio);
     if (!picture) throw new Error('There is no picture');
     const making = generateFromNode(studio, picture);
     await expect.poll(() => pictureIn(studio)?.before?.key).toBe('first');
-    if (state === 'has just begun') await expect.poll(() => runs.length).toBe(2);
-    if (state === 'got lost') await new Promise((resolve) => setTimeout(resolve, 100));
+    // It gets as far as it can.
+    await new Promise((resolve) => setTimeout(resolve, 100));
     onTheWay.delete('POST /one/run');
     onTheWay.delete('GET /one');
     await stopWaiting(studio);
-    save();
+    letGo();
     await making;
     const shown = () => {
       const { session } = studio.store.getState();

@@ -16,6 +16,7 @@ import { getSession, isUnanswered, startRun } from '../session/create-requests';
 import { takeRuns } from '../session/follow-session';
 import { saveGraph } from '../session/save-session';
 import type { Studio } from '../studio';
+import { cancelRuns } from './stop-waiting';
 import { saveStep } from './undo';
 
 /** How often a request is sent again that got no answer. */
@@ -80,6 +81,8 @@ async function start(
       // Here: what is stopped before it has begun is taken back like a request that got lost.
       throwIfCancelled(signal);
       await startRun(session, run);
+      // It was stopped on its way, and may have arrived behind the word to stop.
+      if (signal.aborted) await cancelRuns(studio, session);
       return;
     } catch (failure) {
       const stored = await getSession(session).catch(() => undefined);

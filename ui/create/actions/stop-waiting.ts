@@ -9,10 +9,15 @@ export async function stopWaiting(studio: Studio): Promise<void> {
   if (!session) return;
   work.sequence?.abort(new Error('Sequence cancelled.'));
   try {
-    await postToSession(session.id, 'cancel');
-    // What has just begun may be unknown here, and its bubble would seem empty until the next look.
-    takeRuns(studio, session.id, (await getSession(session.id)).runs);
+    await cancelRuns(studio, session.id);
   } catch (failure) {
     showFailure(studio, failure);
   }
+}
+
+/** Has the service stop whatever it makes for a session. */
+export async function cancelRuns(studio: Studio, session: string): Promise<void> {
+  await postToSession(session, 'cancel');
+  // What has just begun may be unknown here, and its bubble would seem empty until the next look.
+  takeRuns(studio, session, (await getSession(session)).runs);
 }
