@@ -259,6 +259,23 @@ test('a new bubble is connected and moved before it is anything', async () => {
   asked[0]?.finish();
 });
 
+test('a bubble lies where a finger left it, though another finger touched the next one', async () => {
+  await write('A harbour', 420, 300);
+  await write('Boats', 820, 300);
+  const [first, second] = [await middleOf(0), await middleOf(1)];
+  const placed = (await sessionOf()).graph.nodes[0].x;
+  const fingers = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...points: { x: number; y: number }[]) =>
+    fingers.send('Input.dispatchTouchEvent', { type, touchPoints: points.map((point, id) => ({ ...point, id })) });
+  const moved = { x: first.x + 60, y: first.y };
+  await touch('touchStart', first);
+  await touch('touchMove', moved);
+  await touch('touchStart', moved, second);
+  await touch('touchMove', moved, { x: second.x, y: second.y + 90 });
+  await touch('touchEnd');
+  await expect.poll(async () => (await sessionOf()).graph.nodes[0].x).toBe(placed + 60);
+});
+
 test('by keyboard alone bubbles come to lie side by side, and nobody waits for the service to write in them', async () => {
   await page.locator('.create-stage').focus();
   let answer = () => {};

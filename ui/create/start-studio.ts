@@ -20,6 +20,9 @@ interface StartedStudio {
  */
 const left = new Set<StartedStudio>();
 
+/** The last one that ended. What it still saves has to be stored before a session is opened, or would get lost there. */
+let ended: Studio | undefined;
+
 const histories = new Map<string, StoreApi<HistoryState>>();
 function historyOf(userId: string): StoreApi<HistoryState> {
   const history = histories.get(userId) ?? createStore(() => ({ list: [], usage: undefined }));
@@ -55,15 +58,18 @@ function forget(started: StartedStudio): void {
 /** For when the screen has gone: the studio ends as soon as nothing is under way there. */
 export function leaveStudio(started: StartedStudio): void {
   const { work, store } = started.studio;
-  if (!work.sequence && !store.getState().attaching) return started.end();
+  const now = store.getState();
+  // Pictures that have no place yet are known nowhere else.
+  if (!work.sequence && !now.attaching && !now.placement) return started.end();
   left.add(started);
   const stop = watch(
     store,
     ({ isRunning, attaching }) => isRunning || attaching !== undefined,
     () => {
       stop();
+      const { error, placement } = store.getState();
       // What went wrong has still to be told.
-      if (left.has(started) && !store.getState().error) forget(started);
+      if (left.has(started) && !error && !placement) forget(started);
     },
   );
 }
@@ -79,7 +85,7 @@ export function startStudio(userId: string, session?: string | null): StartedStu
     scene,
     painting: new Painting(scene),
     packets: new PacketFlow(scene),
-    work: { busy: false, sequence: undefined, saves: Promise.resolve() },
+    work: { busy: false, sequence: undefined, saves: ended?.work.saves ?? Promise.resolve() },
     gone: ending.signal,
   };
   const ends = [
@@ -94,6 +100,7 @@ export function startStudio(userId: string, session?: string | null): StartedStu
   return {
     studio,
     end() {
+      ended = studio;
       ending.abort();
       studio.work.sequence?.abort(new Error('Sequence cancelled.'));
       for (const stop of ends) stop();

@@ -16,6 +16,7 @@ import { getSession, isUnanswered, startRun } from '../session/create-requests';
 import { takeRuns } from '../session/follow-session';
 import { saveGraph } from '../session/save-session';
 import type { Studio } from '../studio';
+import { cancelRuns } from './stop-waiting';
 import { saveStep } from './undo';
 
 /** How often a request is sent again that got no answer. */
@@ -41,9 +42,8 @@ export async function generateNode(
     changeNode(graph, id, (each) => beginGeneration(session, each, key, asked)),
   );
   if (!isSaved) throw new Error('Could not save this generation.');
-  throwIfCancelled(signal);
   const { prompt, settings, refs } = asked;
-  await start(studio, session.id, id, { key, prompt, kind: mediumOf(node), references: refs, settings });
+  await start(studio, session.id, id, { key, prompt, kind: mediumOf(node), references: refs, settings }, signal);
   return await settled(studio, session.id, key, signal);
 }
 
@@ -69,10 +69,20 @@ export function inputMode(chosen: InputMode, references: readonly CreateReferenc
 }
 
 /** Starts a run. Without an answer only the session tells whether it has begun. */
-async function start(studio: Studio, session: string, node: string, run: CreateRunRequest): Promise<void> {
+async function start(
+  studio: Studio,
+  session: string,
+  node: string,
+  run: CreateRunRequest,
+  signal: AbortSignal,
+): Promise<void> {
   for (let tries = 1; ; tries += 1) {
     try {
+      // Here: what is stopped before it has begun is taken back like a request that got lost.
+      throwIfCancelled(signal);
       await startRun(session, run);
+      // It was stopped on its way, and may have arrived behind the word to stop.
+      if (signal.aborted) await cancelRuns(studio, session);
       return;
     } catch (failure) {
       const stored = await getSession(session).catch(() => undefined);

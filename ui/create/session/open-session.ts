@@ -78,6 +78,8 @@ async function openFound(studio: Studio, id: string | null | undefined): Promise
   } catch (failure) {
     if (id !== undefined || !isGone(failure)) throw failure;
   }
+  // Who let go of a bubble meanwhile changed the canvas before: its answer would bring that back.
+  await studio.work.saves;
   if (gone.aborted) return;
   if (session) {
     if (isTemporary && !session.temporary) forgetTemporary(studio);
@@ -126,6 +128,8 @@ export async function newSession(studio: Studio): Promise<void> {
   const { store } = studio;
   if (!isIdle(studio)) return;
   await flushInstructionDrafts(studio);
+  // Also what was changed while that took its time.
+  await studio.work.saves;
   if (!isIdle(studio)) return;
   store.setState({ ...NOTHING_OPEN, error: '' });
   if (!store.getState().session?.draft) startDraft(studio);

@@ -85,14 +85,15 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
     const { session, orbit, selection, inspected } = store.getState();
     // Or the text would have the keyboard before it is known that its bubble's actions are wanted.
     if (button === 2 && isWithin(target, 'textarea') && !isBeingWritten(target)) event.preventDefault();
-    if (button !== 0 || isWithin(target, OWN) || !session) return;
+    // A second finger would take over from the first, whose bubble would stay where nothing is saved.
+    if (button !== 0 || !isPrimary || isWithin(target, OWN) || !session) return;
     if (target instanceof HTMLTextAreaElement) beginWriting(target);
     const node = bubbleOf(target);
     if (node) {
       if (isBeingWritten(target) && !event.altKey) return holdToMove(event, node);
       if (isWithin(target, 'textarea') || event.altKey) event.preventDefault();
       begin(event, isDrawnOut(event, node) ? 'connect' : 'move', node);
-    } else if (isGround(target) && isPrimary) {
+    } else if (isGround(target)) {
       const rim = rimAt(event);
       if (target !== stage) {
         if (!rim) return;
