@@ -49,22 +49,17 @@ export const subagentTool: Tool = {
 };
 
 async function subagentFor(id: unknown, title: string, { host, session }: ToolCall): Promise<Session> {
+  const { directory, project, standalone, mode, permissions, choice } = session.records;
+  const same = { directory, project, standalone, mode, permissions, choice };
   // Some models fill in every field.
-  if (typeof id === 'string' && id.trim()) {
-    if (host.sessions.summary(id)?.parent === session.id) return host.sessions.open(id);
+  if (typeof id !== 'string' || !id.trim()) return host.sessions.create({ ...same, title, parent: session.id });
+  if (host.sessions.summary(id)?.parent !== session.id) {
     throw new ToolError(`There is no subagent “${id}”. Leave \`sessionID\` out to start a new one.`);
   }
-  const { directory, project, standalone, mode, permissions, choice } = session.records;
-  return host.sessions.create({
-    directory,
-    project,
-    standalone,
-    mode,
-    permissions,
-    choice,
-    title,
-    parent: session.id,
-  });
+  const subagent = await host.sessions.open(id);
+  // While it rested, the user may have taken leave back or moved the session to a worktree.
+  subagent.keep({ set: same });
+  return subagent;
 }
 
 function answerOf(child: Session, outcome: IdleMessage['outcome']): string {
