@@ -277,6 +277,20 @@ test.each([
   expect([await end(), await endOther()]).toEqual([['a.txt'], []]);
 });
 
+test('what the user saved in Varnok before a second command began stays when that one is undone', async () => {
+  const [session, other] = [openSession('ses_a'), openSession('ses_b')];
+  const end = await runCommand(session);
+  await writeFile(file('a.txt'), 'one\n\ntwo\n\nthree\n');
+  await userSaves(cache, file('a.txt'), 'mine\n\ntwo\n\nthree\n');
+  await writeFile(file('a.txt'), 'mine\n\ntwo\n\nthree\n');
+  const endOther = await runCommand(other);
+  await end();
+  await writeFile(file('a.txt'), 'mine\n\ntwo\n\nTHREE\n');
+  await endOther();
+  await undo(other);
+  expect(await read('a.txt')).toBe('mine\n\ntwo\n\nthree\n');
+});
+
 test('what a command changed where it ran, outside of the project, is taken back too', async () => {
   const session = openSession('ses_a');
   const outside = await testFolder();
