@@ -72,6 +72,20 @@ test('the model reads what a server says of its tools as that server’s words, 
   await server.close();
 });
 
+test('a subagent that is taken up again does only what the user allows by now', async () => {
+  await host.call('session.setPermissions', { directory: folder, profile: YOLO });
+  model.answers = [call('subagent', { prompt: 'Look' }), say('Nothing there.'), say('Good.')];
+  const session = await host.send(folder, 'Go');
+  await host.rest(session);
+  const [, sessionID] = /sessionID: (\w+)/.exec(model.requests.at(-1)?.results.at(-1)) ?? [];
+  await host.call('session.setPermissions', { directory: folder, session, profile: { ...YOLO, mode: 'ask' } });
+  const write = call('write', { path: 'a.txt', content: 'a' });
+  model.answers = [call('subagent', { prompt: 'Write', sessionID }), write, say('Wrote it.'), say('Good.')];
+  await host.send(folder, 'Go on', { session });
+  const asked = await host.until(session, ({ working, view }) => !working || view.permissions.length > 0);
+  expect(asked.view.permissions).toMatchObject([{ action: 'write' }]);
+});
+
 test('a failure that may pass is tried again; the thread shows the good reply alone', async () => {
   model.answers = [
     (response) => response.writeHead(429, { 'retry-after': '0.01' }).end('{}'),

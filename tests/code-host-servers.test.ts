@@ -209,6 +209,21 @@ test('conversations that call at once all reach a server that has forgotten us',
   expect(views.flatMap(tools).map(({ state }) => state.status)).toEqual(Array(3).fill('completed'));
 });
 
+test('a rule for a server’s tool counts as it is when the tool is called', async () => {
+  const server = await startServer();
+  const ask = { tool: 'question', input: { fields: [{ title: 'Which?', type: 'text' }] } };
+  const host = await start([[{ calls: [ask, { tool: 'tides_echo' }] }, {}]]);
+  const config = { type: 'remote', url: server.url };
+  await save(host, 'tides', config, { policy: { tools: { '*': 'allow' } } });
+  await settled(host);
+  const session = await host.send(folder, 'When is high tide?');
+  const { view } = await host.until(session, (now) => now.view.forms.length > 0);
+  const entry = JSON.stringify({ config, policy: { tools: { '*': 'deny' } } });
+  await host.call('mcp.save', { directory: folder, name: 'tides', entry, replacing: true });
+  await host.call('session.cancelForm', { directory: folder, session, id: view.forms[0]?.id });
+  expect(tools(await host.rest(session))[1]?.state.error?.message).toContain('rules for this server');
+});
+
 test('the desktop’s own servers: the canvas of a folder and a Computer task', async () => {
   const server = await startServer({ json: true });
   const sections = { sections: ['<h1>Tides</h1>'.repeat(100)] };

@@ -297,6 +297,22 @@ test('what is written while a task runs follows it, in plan mode without the mea
   expect(JSON.stringify(done.view.messages)).toContain('The user wants a plan, and there is no tool “write”.');
 });
 
+test('plan mode, chosen while a task works, counts from its next call on', async () => {
+  const calls = [
+    { tool: 'question', input: { fields: [{ title: 'Which?', type: 'text' }] } },
+    { tool: 'write', input: { path: 'x.txt', content: 'x' } },
+  ];
+  await start([{ calls }, {}]);
+  await host.call('session.setPermissions', { directory: folder, profile: YOLO });
+  const session = await host.send(folder, 'Write');
+  const at = { directory: folder, session };
+  const { view } = await host.until(session, (now) => now.view.forms.length > 0);
+  await host.call('session.setMode', { ...at, mode: 'plan' });
+  await host.call('session.cancelForm', { ...at, id: view.forms[0]?.id });
+  await host.rest(session);
+  expect(await readdir(folder)).toEqual([]);
+});
+
 test('a message sent twice runs once, and pictures with marks come back as they were', async () => {
   const picture = join(await testFolder(), 'a "b".png');
   await writeFile(picture, 'x');

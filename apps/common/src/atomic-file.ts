@@ -53,6 +53,9 @@ export async function writeFileAtomically(
   }
 }
 
+/** Whether this is the temporary file beside one of the user's. */
+export const isUnfinished = (path: string) => /^\.varnok-\d+\.[0-9a-f]{8}\.tmp$/.test(basename(path));
+
 /** Removes what a kill in the middle of writing the file left beside it. No other process may be writing it. */
 export async function removeUnfinished(target: string): Promise<void> {
   const names = await readdir(dirname(target)).catch(() => []);

@@ -50,21 +50,16 @@ export const subagentTool: Tool = {
 
 async function subagentFor(id: unknown, title: string, { host, session }: ToolCall): Promise<Session> {
   // Some models fill in every field.
-  if (typeof id === 'string' && id.trim()) {
-    if (host.sessions.summary(id)?.parent === session.id) return host.sessions.open(id);
-    throw new ToolError(`There is no subagent “${id}”. Leave \`sessionID\` out to start a new one.`);
+  const earlier = typeof id === 'string' && id.trim() ? id : undefined;
+  if (earlier !== undefined && host.sessions.summary(earlier)?.parent !== session.id) {
+    throw new ToolError(`There is no subagent “${earlier}”. Leave \`sessionID\` out to start a new one.`);
   }
+  const subagent = earlier === undefined ? undefined : await host.sessions.open(earlier);
   const { directory, project, standalone, mode, permissions, choice } = session.records;
-  return host.sessions.create({
-    directory,
-    project,
-    standalone,
-    mode,
-    permissions,
-    choice,
-    title,
-    parent: session.id,
-  });
+  const same = { directory, project, standalone, mode, permissions, choice };
+  // While it rested, the user may have taken leave back or moved the session to a worktree.
+  subagent?.keep({ set: same });
+  return subagent ?? host.sessions.create({ ...same, title, parent: session.id });
 }
 
 function answerOf(child: Session, outcome: IdleMessage['outcome']): string {

@@ -11,6 +11,7 @@ import { partKey, type Session, type SessionChange } from '../sessions/session';
 import { type Tool, type ToolCall, ToolError, type ToolResult } from '../tools/tool';
 import type { Turn } from './agent-loop';
 import type { PlayedResult } from './models';
+import { toolsFor } from './offered-tools';
 import { askPermission } from './permissions';
 
 const playedResults = new WeakMap<ToolPart, PlayedResult>();
@@ -101,10 +102,13 @@ async function perform(part: ToolPart, tools: Map<string, Tool>, call: ToolCall)
     return { content: played.content ?? '', metadata: played.metadata };
   }
   const { name, state } = part;
-  const tool = tools.get(name);
+  const isPlan = call.session.records.mode === 'plan';
+  // The user may have chosen that since the model was told of its tools.
+  const usable = isPlan ? (await toolsFor(call)).tools : tools;
+  const tool = usable.get(name);
   if (!tool) {
-    const why = call.session.records.mode === 'plan' ? 'The user wants a plan, and there is' : 'There is';
-    throw new ToolError(`${why} no tool “${name}”. You have: ${[...tools.keys()].join(', ')}.`);
+    const why = isPlan ? 'The user wants a plan, and there is' : 'There is';
+    throw new ToolError(`${why} no tool “${name}”. You have: ${[...usable.keys()].join(', ')}.`);
   }
   return tool.run(state.input, call);
 }

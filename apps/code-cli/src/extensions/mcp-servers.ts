@@ -47,7 +47,8 @@ interface Connection {
 /** A connected server as an agent uses it. */
 export interface UsableServer {
   name: string;
-  policy: StoredServer['policy'];
+  /** What the user allows by now. */
+  policy: () => Promise<StoredServer['policy']>;
   /** What the server says about its tools. */
   instructions: string | undefined;
   tools: readonly McpTool[];
@@ -235,7 +236,7 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
     async usable(directory) {
       const found = await enabled(directory);
       await waitFor(found);
-      return found.flatMap(({ name, server, at }) => {
+      return found.flatMap(({ name, at }) => {
         if (at.status !== 'connected' || !at.client) return [];
         const call: UsableServer['call'] = async (tool, args, options) => {
           // The user may have changed it while they were asked, and then it starts anew.
@@ -260,7 +261,8 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
           }
         };
         const { tools, instructions } = at.client;
-        return [{ name, policy: server.policy, instructions, tools, call }];
+        const policy = async () => (await settings.get(directory, name)).policy;
+        return [{ name, policy, instructions, tools, call }];
       });
     },
     async save(directory, name, entry, replacing) {

@@ -147,8 +147,6 @@ export const userServers: ToolProvider = {
 };
 
 function userTool(server: UsableServer, { name, description, inputSchema, readOnly }: McpTool): Tool {
-  const rules = server.policy.tools ?? {};
-  const rule = (Object.hasOwn(rules, name) ? rules[name] : rules['*']) ?? 'ask';
   const ownName = toolName(server.name, name);
   return {
     name: ownName,
@@ -157,6 +155,8 @@ function userTool(server: UsableServer, { name, description, inputSchema, readOn
     parameters: inputSchema,
     changes: !readOnly,
     run: async (input, call) => {
+      const { tools: rules = {} } = await server.policy();
+      const rule = (Object.hasOwn(rules, name) ? rules[name] : rules['*']) ?? 'ask';
       if (rule === 'deny') throw new ToolError('The user’s rules for this server don’t allow this tool.');
       if (rule === 'ask') {
         await call.allow({

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { lstat, open, readdir, readFile, realpath, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { isUnfinished } from '@varnok/common/atomic-file';
 import { errorCode } from '@varnok/common/error-code';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
@@ -170,7 +171,8 @@ async function changesIn(store: string, memory: Memory, mark: FolderMark): Promi
     const before = await contentBefore(file, mark.from, found);
     // What came with its folder from elsewhere has old times, but isn't as it was.
     const isUntouched = file.before === undefined ? stats && stats.ctimeMs < mark.from : before === null && !stats;
-    if (isUntouched) return [];
+    // What somebody was just saving when the command began or ended is no file of its own.
+    if (isUntouched || isUnfinished(path)) return [];
     const folders = stats ? [] : foldersAround(modes, mark.directory, path);
     const changedFile = { path, before: before && withMode(before, path, modes), written: stats?.ctimeMs, folders };
     return [isIgnored ? { ...changedFile, ignored: isIgnored } : changedFile];

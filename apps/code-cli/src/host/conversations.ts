@@ -1,4 +1,5 @@
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
+import { filesMustRest } from '../sessions/history';
 import type { Session } from '../sessions/session';
 import type { SessionSummary } from '../sessions/session-store';
 import type { CodeHost } from './code-host';
@@ -85,6 +86,9 @@ export function createConversations(host: CodeHost): Conversations {
     },
     async remove(id) {
       mustRest(id);
+      // They are restored from what the session keeps.
+      const session = sessions.loaded(id);
+      if (session) filesMustRest(session);
       host.views.forget(id);
       const wasUnread = sessions.summary(id)?.unread;
       const children = sessions.summaries().filter((row) => row.parent === id);

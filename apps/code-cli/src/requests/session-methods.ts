@@ -18,7 +18,7 @@ import {
   sentMessage,
 } from '../host/method';
 import { permissionProfile } from '../host/settings';
-import { changesBetween, filesToRestore, fork, redo, stepBack, undo } from '../sessions/history';
+import { changesBetween, filesMustRest, filesToRestore, fork, redo, stepBack, undo } from '../sessions/history';
 import { deliver, giveBack, hasArrived, userMessage } from '../sessions/sending';
 import type { Session } from '../sessions/session';
 import { subagentView } from '../sessions/session-view';
@@ -64,8 +64,10 @@ async function asked(host: CodeHost, { directory, session, child }: v.InferOutpu
 }
 
 /** A task goes on only where it can work, and where no other task does. */
-async function mustBeFree(host: CodeHost, { id, directory }: Session): Promise<void> {
+async function mustBeFree(host: CodeHost, session: Session): Promise<void> {
+  const { id, directory } = session;
   await mustBeFolder(directory);
+  filesMustRest(session);
   if (host.folders.isBusy(directory, id)) throw new Error('Another task is using the folder.');
 }
 

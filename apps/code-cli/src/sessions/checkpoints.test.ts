@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { appendFile, mkdir, readdir, readFile, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { bringBack } from './bring-back';
@@ -276,6 +277,39 @@ test.each([
   await save('ONE!\n\ntwo, mine\n');
   expect([await end(), await endOther()]).toEqual([['a.txt'], []]);
 });
+
+test('what the user saved in Varnok before a second command began stays when that one is undone', async () => {
+  const [session, other] = [openSession('ses_a'), openSession('ses_b')];
+  const end = await runCommand(session);
+  await writeFile(file('a.txt'), 'one\n\ntwo\n\nthree\n');
+  await userSaves(cache, file('a.txt'), 'mine\n\ntwo\n\nthree\n');
+  await writeFile(file('a.txt'), 'mine\n\ntwo\n\nthree\n');
+  const endOther = await runCommand(other);
+  await end();
+  await writeFile(file('a.txt'), 'mine\n\ntwo\n\nTHREE\n');
+  await endOther();
+  await undo(other);
+  expect(await read('a.txt')).toBe('mine\n\ntwo\n\nthree\n');
+});
+
+test.each(['a repository', 'a plain folder'])(
+  'in %s, a save that a command falls into leaves nothing behind',
+  async (kind) => {
+    if (kind === 'a repository') execFileSync('git', ['init', '-q', folder]);
+    const session = openSession('ses_a');
+    let end = async (): Promise<string[]> => [];
+    const mayReplace = async () => {
+      end = await runCommand(session);
+      await userSaves(cache, file('a.txt'), 'mine');
+      return true;
+    };
+    await writeFileAtomically(file('a.txt'), 'mine', { usersFile: true, mayReplace });
+    expect(await end()).toEqual([]);
+    await undo(session);
+    expect((await readdir(folder)).filter((name) => name !== '.git')).toEqual(['a.txt']);
+    expect(session.records.partly).toBe(undefined);
+  },
+);
 
 test('what a command changed where it ran, outside of the project, is taken back too', async () => {
   const session = openSession('ses_a');

@@ -33,6 +33,8 @@ interface Command {
   session: Session;
   /** What other sessions wrote since it began. */
   others: OtherWrite[];
+  /** What was written before, as far as commands that still run know it. */
+  earlier: ReadonlySet<OtherWrite>;
   /** Another session ran one in the same folder meanwhile; nobody can tell exactly which changed what. */
   beside: boolean;
 }
@@ -46,7 +48,8 @@ export function beginCommand(session: Session): Command {
       other !== session && (isInside(other.directory, directory) || isInside(directory, other.directory)),
   );
   for (const other of alongside) other.beside = true;
-  const command = { session, others: [], beside: alongside.length > 0 };
+  const earlier = new Set([...running].flatMap(({ others }) => others));
+  const command = { session, others: [], earlier, beside: alongside.length > 0 };
   running.add(command);
   return command;
 }
@@ -59,7 +62,8 @@ export const endCommand = (command: Command) => running.delete(command);
  */
 export function tellOthers(session: Session | undefined, write: OtherWrite, later: readonly OtherWrite[] = []): void {
   for (const command of running) {
-    if (command.session === session) continue;
+    const [following] = later;
+    if (command.session === session || (following && command.earlier.has(following))) continue;
     const next = command.others.findIndex((each) => later.includes(each));
     command.others.splice(next < 0 ? command.others.length : next, 0, write);
     if (!write.command) keepWrite(command.session, write);

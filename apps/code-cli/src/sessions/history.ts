@@ -196,6 +196,9 @@ const refusals = new WeakMap<Session, string>();
 const moving = new WeakSet<Session>();
 /** While files are restored, nothing else may begin in the session. */
 export const isMoving = (session: Session) => moving.has(session);
+export function filesMustRest(session: Session): void {
+  if (isMoving(session)) throw new Error('Wait until the files are restored.');
+}
 
 async function moveFiles(
   store: string,
@@ -256,5 +259,5 @@ function mustBeStopped(host: CodeHost, session: Session): void {
 
 function mustRest(host: CodeHost, session: Session): void {
   mustBeStopped(host, session);
-  if (isMoving(session)) throw new Error('Wait until the files are restored.');
+  filesMustRest(session);
 }

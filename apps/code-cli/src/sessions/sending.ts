@@ -2,7 +2,7 @@ import type { ModelChoice, SentImage } from '@varnok/desktop/shared/code-records
 import { markedName } from '@varnok/desktop/shared/message-texts';
 import type { AttachedFile, SkillRef, UserMessage } from '@varnok/desktop/shared/session-records';
 import type { CodeHost } from '../host/code-host';
-import { isMoving } from './history';
+import { filesMustRest } from './history';
 import { newMessageId, type Session } from './session';
 import { nameSession } from './title';
 
@@ -53,7 +53,7 @@ export function giveBack(session: Session, message: UserMessage): void {
 /** Gives a session its next message, unless it came already. */
 export async function deliver(host: CodeHost, session: Session, message: UserMessage, choice: ModelChoice) {
   if (hasArrived(session, message.id)) return;
-  if (isMoving(session)) throw new Error('Wait until the files are restored.');
+  filesMustRest(session);
   const model = choice.kind === 'manual' ? choice.id : undefined;
   session.keep({ set: { choice } });
   host.work.begin(session, message);
