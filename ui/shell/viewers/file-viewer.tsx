@@ -40,7 +40,7 @@ export function FileViewer(props: FileViewerProps) {
   useEffect(() => closing.current?.focus({ preventScroll: true }), []);
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
-      if (event.defaultPrevented) return;
+      if (event.defaultPrevented || event.isComposing) return;
       if (event.key === 'Escape') {
         event.preventDefault();
         onClose();
