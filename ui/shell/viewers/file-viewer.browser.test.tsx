@@ -134,6 +134,21 @@ test('a document shows once it is converted, and says when it can’t be', async
   await expect.element(page.getByRole('alert')).toHaveTextContent('The file is unavailable.');
 });
 
+test('Escape closes a menu or dialog that lies beside a file, and not the file', async () => {
+  await open({}, {}, true);
+  const behind = button('Behind').element();
+  for (const above of ['<div popover="auto">Menu</div>', '<dialog>Sources</dialog>']) {
+    behind.insertAdjacentHTML('afterend', above);
+    const element = behind.nextElementSibling;
+    if (element instanceof HTMLDialogElement) element.showModal();
+    else if (element instanceof HTMLElement) element.showPopover();
+    await userEvent.keyboard('{Escape}');
+    await expect.poll(() => element?.checkVisibility()).toBe(false);
+    element?.remove();
+    expect(closed).not.toHaveBeenCalled();
+  }
+});
+
 test('Escape that drops a word of an input method closes neither search nor file', async () => {
   const pdf = () => new Response(makePdf([{ lines: ['Soup'] }]));
   await open({ kind: 'pptx' }, { 'POST preview': [json({ state: 'ready' })], 'GET render': [pdf] }, true);
