@@ -61,15 +61,7 @@ export function OrbitChoices({ node, contextual, visible, exited }: OrbitChoices
   }, [visible, id, kind]);
 
   return (
-    <div
-      ref={group}
-      className="create-orbit"
-      role="group"
-      aria-label="Creation actions"
-      inert={!visible}
-      // The key that opened the ring may still be held, and would press its first button.
-      onKeyDown={(event) => event.repeat && event.key === 'Enter' && event.preventDefault()}
-    >
+    <div ref={group} className="create-orbit" role="group" aria-label="Creation actions" inert={!visible}>
       {options.map((option) => {
         const { icon, label, name } = lookOf(option, kind);
         return (
