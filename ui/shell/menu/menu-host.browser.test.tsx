@@ -85,7 +85,8 @@ test('Enter with no row marked closes the menu, and means nothing to the field b
   const field = page.getByLabelText('Name');
   await field.click();
   field.element().addEventListener('keydown', pressed);
-  openMenu({ place: { x: 50, y: 50 }, items: [row('Copy')] });
+  // Away from the pointer, which would mark a row.
+  openMenu({ place: { x: 300, y: 200 }, items: [row('Copy')] });
   await expect.element(menu).toBeVisible();
   await userEvent.keyboard('{Enter}');
   expect(menu.query()).toBeNull();
