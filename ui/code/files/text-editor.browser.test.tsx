@@ -251,6 +251,20 @@ test('words that a growing log leaves no time to save are there when it is opene
   await expect.element(editor).toHaveTextContent('my one');
 });
 
+test('whoever is back before their words are saved goes on behind them', async () => {
+  const { open, lookElsewhere } = await openFile('one\n');
+  writeText.mockImplementationOnce(async (_path, text) => {
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    disk = { text, modified: 9 };
+    return 9;
+  });
+  await userEvent.keyboard('my ');
+  await lookElsewhere();
+  await open();
+  await userEvent.keyboard('own ');
+  await expect.poll(() => disk.text).toBe('my own one\n');
+});
+
 test('a search without results says so, also when they come or go by typing', async () => {
   await openFile('soup');
   await userEvent.keyboard('{Control>}f{/Control}');

@@ -86,7 +86,12 @@ const openTexts = onFirstUse(() => {
   return texts;
 });
 
+/** By file, what its last editor had still to save when it was left. */
+const lastSaves = new Map<string, Promise<void>>();
+
 export async function openText({ file, files, changed, change }: TextSyncOptions): Promise<TextSync> {
+  // Else the user's own words would come in as somebody else's, and might meet the next ones.
+  await lastSaves.get(file);
   const held = heldText(file);
   let disk: DiskText;
   /** Edits since `disk`: those being written, and those after them. */
@@ -329,7 +334,9 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
       }),
     hasUnsaved: () => unsaved() !== undefined || isHeld,
     async close() {
-      await sync.save();
+      const save = sync.save();
+      lastSaves.set(file, save);
+      await save;
       clearTimeout(holding);
       // A file that changes all the time is tried again, but the page may end before.
       hold();
