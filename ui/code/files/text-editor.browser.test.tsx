@@ -276,6 +276,15 @@ test('a search without results says so, also when they come or go by typing', as
   await expect.element(page.getByText('No results')).not.toBeInTheDocument();
 });
 
+test('a search finds signs as they stand there', async () => {
+  await openFile(String.raw`lines.split('\n')`);
+  await userEvent.keyboard('{Control>}f{/Control}');
+  await page.getByRole('textbox', { name: 'Find' }).fill(String.raw`'\n'`);
+  await page.getByRole('textbox', { name: 'Replace' }).fill(String.raw`'\t'`);
+  await page.getByRole('button', { name: 'All' }).click();
+  await expect.poll(() => disk.text, { timeout: 5000 }).toBe(String.raw`lines.split('\t')`);
+});
+
 test.each([
   ['menu.py', '"""Adds."""'],
   ['menu.py', "r'''Adds.\n'''"],
