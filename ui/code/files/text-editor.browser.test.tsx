@@ -327,6 +327,16 @@ test('“Load new text” takes back only the words that both sides changed', as
   await expect.element(editor).toHaveTextContent('ONEtwoA new paragraph.');
 });
 
+test('the window closes once words are saved, or kept until the user has answered', async () => {
+  await openFile('one\n');
+  const mayClose = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  othersWrite('theirs\n');
+  await userEvent.keyboard('my ');
+  expect(mayClose()).toBe(false);
+  await expect.element(page.getByRole('button', { name: 'Keep mine' })).toBeVisible();
+  expect(mayClose()).toBe(true);
+});
+
 test('whoever takes back their words gets those of the others', async () => {
   await openFile('one\n');
   othersWrite('theirs\n');

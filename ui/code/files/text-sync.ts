@@ -58,6 +58,8 @@ export interface TextSync {
   /** Lets go of what isn't saved. */
   discard: () => Promise<void>;
   hasUnsaved: () => boolean;
+  /** For a page that ends: what waits for the user's answer is kept at once. False while there is something to save. */
+  saveOrKeep: () => boolean;
   /** Saves what is left. False when it could not be saved: it is kept, and opening the file shows it again. */
   close: () => Promise<boolean>;
 }
@@ -79,9 +81,9 @@ export const readFailure = (reason: unknown) => (isMissing(reason) ? 'There is n
 const openTexts = onFirstUse(() => {
   const texts = new Set<TextSync>();
   window.addEventListener('beforeunload', (event) => {
-    for (const sync of texts) void sync.save();
+    const areSaved = [...texts].map((sync) => sync.saveOrKeep());
     // The shell asks again in a moment; by then it is usually done.
-    if (hasTextsInMemory() || [...texts].some((sync) => sync.hasUnsaved())) event.preventDefault();
+    if (hasTextsInMemory() || areSaved.includes(false)) event.preventDefault();
   });
   return texts;
 });
@@ -333,6 +335,12 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
         change(changeSetBetween(text, editorText(disk.text)), { canUndo: true });
       }),
     hasUnsaved: () => unsaved() !== undefined || isHeld,
+    saveOrKeep() {
+      const isStuck = !sent && (question !== undefined || error !== undefined);
+      if (isStuck) hold();
+      else void sync.save();
+      return isStuck || !sync.hasUnsaved();
+    },
     async close() {
       const save = sync.save();
       lastSaves.set(file, save);
