@@ -43,6 +43,7 @@ export function ZipFileView({ file, size, modified, openCopy }: ZipFileViewProps
         if (!isWanted) return;
         isRead.current = true;
         setEntries(keptEntries(read));
+        setError(undefined);
       },
       // What was read before is still good to look at.
       () => isWanted && !isRead.current && setError(UNREADABLE),

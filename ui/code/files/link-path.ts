@@ -6,7 +6,7 @@ function isRootedPath(text: string): boolean {
 
 /** The file on this computer that a link of an agent names, if it names one. */
 export function resolveLinkPath(target: string, folder: string | undefined): string | undefined {
-  const path = withoutPosition(targetPath(target) ?? '');
+  const path = targetPath(withoutPosition(target)) ?? '';
   if (path === '') return undefined;
   if (isNetworkPath(path)) return folder && liesInside(path, folder) ? path : undefined;
   if (isRootedPath(path)) return path;
@@ -22,9 +22,11 @@ function targetPath(target: string): string | undefined {
 /** "#L10-L20", and ":12:5" behind an extension. */
 const LINES = /#L?(\d+)(?:-L?\d+)?$/i;
 const POSITION = /(?<=\.[^./\\:]+):(\d+)(?::\d+)?$/;
+/** "#set-up" behind an extension. Folders may be called "C#". */
+const HEADING = /(?<=\.[^./\\#]+)#[^./\\]*$/;
 
 function withoutPosition(path: string): string {
-  return path.replace(LINES, '').replace(POSITION, '').replace(/\?.*$/s, '');
+  return path.replace(LINES, '').replace(HEADING, '').replace(POSITION, '').replace(/\?.*$/s, '');
 }
 
 /** The first line that a link to a file names, counted from 1. */
