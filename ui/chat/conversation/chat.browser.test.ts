@@ -189,6 +189,14 @@ test('a first message that was refused or not confirmed waits under "New chat", 
   expect([...service.chats.values()].flatMap(({ messages }) => messages)).toHaveLength(2);
 });
 
+test('after an answer that came at once, what is left of the week is read anew', async () => {
+  add('menu');
+  await open('menu');
+  write('Hello');
+  await chat.sending.sendChatMessage();
+  expect(service.asked).toContain('GET /api/quota');
+});
+
 test.each(['before', 'after'])('a message that is shown %s its answer gets lost has arrived', async (when) => {
   const conversation = add('a');
   await open('a');
