@@ -335,6 +335,9 @@ test('a rewind concerns the session it was asked for, and no words written meanw
   first.give({ id: 'msg_1', files: ['done.txt', 'left.txt'] });
   await rewinding;
   expect(store.getState().rewound?.files).toBe(1);
+  // Whatever begins there, be it a command: nothing leads back any more.
+  host.show('a', '/shop', {}, { working: true });
+  expect(store.getState().rewound).toBeUndefined();
   // A fork has messages of the same ids.
   expect(host.asked('session.revert')).toEqual([{ directory: '/shop', session: 'a', id: 'msg_1' }]);
   expect([...store.getState().restores.keys()]).toEqual(['a']);
