@@ -45,7 +45,7 @@ onWindowEvent('varnok-response-settled', (detail) => {
   if (!/^[a-z\d-]+$/i.test(detail?.conversation ?? '')) return;
   void desktop.notify({
     title: detail.title || 'Varnok Chat',
-    body: 'Your response is ready.',
+    body: detail.failed ? 'Your response stopped with an error.' : 'Your response is ready.',
     route: `/chat?c=${detail.conversation}`,
   });
 });

@@ -121,7 +121,7 @@ function ArchivePath({ name, prefix, entries, go }: ArchivePathProps) {
       })}
       <span className="panel-space" />
       <span className="archive-size number">
-        {files} files · {formatBytes(bytes)}
+        {files} {files === 1 ? 'file' : 'files'} · {formatBytes(bytes)}
       </span>
     </nav>
   );

@@ -159,8 +159,8 @@ export function createHistoryActions({ store, views, conversations, models, pane
           code.call('session.revert', { ...task, id: String(prepared.id) }),
         );
         const draft = readRestoreDraft(answer);
-        const files = Array.isArray(prepared.files) ? prepared.files.length : 0;
-        if (draft) giveBack(place, draft, { key, files });
+        const planned = Array.isArray(prepared.files) ? prepared.files.length : 0;
+        if (draft) giveBack(place, draft, { key, files: draft.restored ?? planned });
       }),
     fork: (message: string) =>
       run(async () => {

@@ -329,11 +329,15 @@ test('a rewind concerns the session it was asked for, and no words written meanw
   const { store, history, conversations } = await startWorkspace({ folder: '/shop', session: 'a' });
   const [first, second] = [heldAnswer(), heldAnswer()];
   host.answers['session.prepareRevert'] = first.answer;
-  host.answers['session.revert'] = { text: 'Fix' };
+  host.answers['session.revert'] = { text: 'Fix', restored: 1 };
   const rewinding = history.rewind('msg_1');
   await conversations.open('/shop', 'b');
-  first.give({ id: 'msg_1', files: [] });
+  first.give({ id: 'msg_1', files: ['done.txt', 'left.txt'] });
   await rewinding;
+  expect(store.getState().rewound?.files).toBe(1);
+  // Whatever begins there, be it a command: nothing leads back any more.
+  host.show('a', '/shop', {}, { working: true });
+  expect(store.getState().rewound).toBeUndefined();
   // A fork has messages of the same ids.
   expect(host.asked('session.revert')).toEqual([{ directory: '/shop', session: 'a', id: 'msg_1' }]);
   expect([...store.getState().restores.keys()]).toEqual(['a']);
