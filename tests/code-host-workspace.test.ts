@@ -162,6 +162,22 @@ test('a busy folder, and a worktree for the task; the repository stays as it was
   expect(JSON.stringify(view.messages)).toContain('1  untracked');
 });
 
+test('what a new conversation may do holds for that one, wherever it gets its folder, and the next starts afresh', async () => {
+  git('init', '-q');
+  git('commit', '-q', '--allow-empty', '-m', 'first');
+  const host = await startHost();
+  const plans = async (directory: string) => (await host.call<ProjectState>('project.open', { directory })).mode;
+  const loose = await host.call<string>('conversations.draft');
+  for (const directory of [folder, loose]) await host.call('session.setMode', { directory, mode: 'plan' });
+
+  const worktree = await host.call<{ directory: string }>('project.worktree', { directory: folder });
+  expect([await plans(worktree.directory), await plans(folder)]).toEqual(['plan', 'build']);
+  const own = await host.call<string>('conversations.create');
+  await host.call('session.setMode', { directory: own, mode: 'plan' });
+  await host.send(own, 'Hi');
+  expect([await plans(own), await plans(loose)]).toEqual(['plan', 'build']);
+});
+
 test('a session that begins to work during a long checkout stays where it is', async () => {
   git('init', '-q');
   await writeFile(file('large.txt'), 'large');

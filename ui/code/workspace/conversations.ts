@@ -127,9 +127,13 @@ export function createConversations(options: ConversationsOptions) {
     run(async () => {
       await request({ directory: folder, id });
       const { active } = store.getState();
-      // A worktree without its conversation leads nowhere; the project goes on.
       if (!stays && active.session === id) {
-        setActive({ folder: active.standalone ? null : (active.project ?? folder), session: null });
+        // A worktree without its conversation leads nowhere; the project goes on.
+        const next = active.standalone ? null : (active.project ?? folder);
+        // The host tells what a new conversation may do there. What is known is that of an earlier one.
+        const directory = next ?? (await draftFolder().catch(() => undefined));
+        if (directory) await code.call('session.new', { directory }).catch(() => {});
+        if (store.getState().active.session === id) setActive({ folder: next, session: null });
       }
       await refresh();
     });
