@@ -168,10 +168,15 @@ test('what a new conversation may do holds for that one, wherever it gets its fo
   const host = await startHost();
   const plans = async (directory: string) => (await host.call<ProjectState>('project.open', { directory })).mode;
   const loose = await host.call<string>('conversations.draft');
-  for (const directory of [folder, loose]) await host.call('session.setMode', { directory, mode: 'plan' });
+  await host.call('session.setMode', { directory: loose, mode: 'plan' });
+  // The user chooses a project for it.
+  await host.call('session.new', { directory: folder, from: loose });
+  expect([await plans(folder), await plans(loose)]).toEqual(['plan', 'build']);
 
   const worktree = await host.call<{ directory: string }>('project.worktree', { directory: folder });
   expect([await plans(worktree.directory), await plans(folder)]).toEqual(['plan', 'build']);
+
+  await host.call('session.setMode', { directory: loose, mode: 'plan' });
   const own = await host.call<string>('conversations.create');
   await host.call('session.setMode', { directory: own, mode: 'plan' });
   await host.send(own, 'Hi');

@@ -95,7 +95,9 @@ export function createConversations(options: ConversationsOptions) {
     const isLatest = begin();
     try {
       await projects.ensureOpen(target);
-      await code.call('session.new', { directory: target });
+      const isMoved = keepDraft && store.getState().active.session === null;
+      const from = isMoved ? currentPlace(store.getState()).folder : undefined;
+      await code.call('session.new', { directory: target, ...(from && { from }) });
       if (!keepDraft) madeFolder = undefined;
       if (!isLatest()) return;
       // A message that is still on its way from here belongs to the conversation before.
