@@ -310,10 +310,10 @@ test('undo asks for an empty draft and gives the words back; redo takes them awa
   expect(store.getState().restores.get('a')).toMatchObject({ text: 'Fix the cart' });
   host.answers['session.redo'] = new Error('Take that change back, then try again.');
   await history.redo();
-  expect(store.getState().keptIn?.folder).toBe('/undone/shop');
+  expect(store.getState().keptIn.get('a')?.folder).toBe('/undone/shop');
   host.answers['session.redo'] = undefined;
   await history.redo();
-  expect(store.getState().keptIn).toBe(undefined);
+  expect(store.getState().keptIn.size).toBe(0);
   // The composer takes it only while it still holds what was restored.
   expect(store.getState().restores.get('a')).toMatchObject({ text: '', instead: { text: 'Fix the cart' } });
 
