@@ -4,6 +4,7 @@ import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { ConversationEntry, ProjectState } from '@varnok/desktop/shared/code-records';
+import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
 import { expect, test } from 'vitest';
 import type { CodeHostProcess } from './support/code-host';
 import { running } from './support/running-programs';
@@ -181,6 +182,13 @@ test('what a new conversation may do holds for that one, wherever it gets its fo
   await host.call('session.setMode', { directory: own, mode: 'plan' });
   await host.send(own, 'Hi');
   expect([await plans(own), await plans(loose)]).toEqual(['plan', 'build']);
+
+  // Who was quicker with the next one than the message with its session has seen the old choice there.
+  await host.call('session.setMode', { directory: folder, mode: 'plan' });
+  await host.call('session.new', { directory: folder });
+  await host.send(folder, 'Hi');
+  const views = host.events.flatMap(({ event, data }) => (event === 'view' ? [data as CodeViewEvent] : []));
+  expect(views.findLast(({ directory, view }) => directory === folder && !view.session)?.mode).toBe('build');
 });
 
 test('a session that begins to work during a long checkout stays where it is', async () => {

@@ -96,10 +96,12 @@ export function createFolders(host: CodeHost): Folders {
         permissions: permissions(directory),
         choice: { kind: 'auto', profile: 'balanced' },
       });
-      // The next one starts afresh.
+      // The next one starts afresh, and the user may be there already.
+      const wasChosen = drafts.has(folderKey(directory));
       folders.takeDraft(directory);
       if (session.records.standalone) folders.takeDraft(host.workspaces.draft);
       folders.show(session);
+      if (wasChosen) tellDraft(directory);
       return session;
     },
     async execution(directory, session) {
