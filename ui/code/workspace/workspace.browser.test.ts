@@ -7,7 +7,7 @@ import { draftOf } from '../drafts/drafts';
 import { readDraftImages, writeDraftImages } from '../drafts/image-drafts';
 import { endVisit, startWorkspace } from '../testing/start-workspace';
 import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
-import { conversationKey } from './current-session';
+import { conversationKey, currentPlace, NEW_CONVERSATION } from './current-session';
 import { migrateFolderDrafts } from './draft-migration';
 import { newTabId } from './panel-tabs';
 
@@ -136,6 +136,19 @@ test('a side question that failed is asked again in its place, and all of them g
   panels.closeActiveTab();
   panels.openTab({ kind: 'side' });
   expect(asked()).toEqual([]);
+});
+
+test('what comes after a conversation that goes may do what the host says, not what the one before began with', async () => {
+  const host = stubHost({ rows });
+  const tellDraft = (mode: 'plan' | 'build') => host.show('', '/shop', { session: null }, { mode });
+  const { store, views, conversations } = await startWorkspace(NEW_CONVERSATION);
+  await conversations.create('/shop');
+  tellDraft('plan');
+  await conversations.open('/shop', 'a');
+  host.answers['session.new'] = () => tellDraft('build');
+  await conversations.archive('/shop', 'a');
+  const { key } = currentPlace(store.getState());
+  expect([key, views.newest(key)?.mode]).toEqual(['draft:/shop', 'build']);
 });
 
 test('six sessions at rest are kept beside the open one, and all that work', async () => {
@@ -297,10 +310,10 @@ test('undo asks for an empty draft and gives the words back; redo takes them awa
   expect(store.getState().restores.get('a')).toMatchObject({ text: 'Fix the cart' });
   host.answers['session.redo'] = new Error('Take that change back, then try again.');
   await history.redo();
-  expect(store.getState().keptIn?.folder).toBe('/undone/shop');
+  expect(store.getState().keptIn.get('a')?.folder).toBe('/undone/shop');
   host.answers['session.redo'] = undefined;
   await history.redo();
-  expect(store.getState().keptIn).toBe(undefined);
+  expect(store.getState().keptIn.size).toBe(0);
   // The composer takes it only while it still holds what was restored.
   expect(store.getState().restores.get('a')).toMatchObject({ text: '', instead: { text: 'Fix the cart' } });
 
