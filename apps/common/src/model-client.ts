@@ -94,7 +94,7 @@ export async function* streamChat(
       break;
     }
     const chunk = readRecord(line);
-    if (!chunk) throw nonsense(server);
+    if (!chunk) throw isChat ? brokenOff(server) : nonsense(server);
     if (chunk.error || chunk.object === 'error') throw refusal(server, 200, line);
     tokens = readTokens(chunk.usage) ?? tokens;
     isChat ||= Array.isArray(chunk.choices);
@@ -114,11 +114,11 @@ export async function* streamChat(
   }
   if (finish === undefined) throw isChat || !response.complete ? brokenOff(server) : nonsense(server);
   yield* reader.end();
-  // Half a reply must not pass for a whole one.
-  if (/^error$/i.test(finish)) throw refusal(server, 200, '');
-  if (/^(content_filter|safety)$/i.test(finish)) throw withheld(server);
+  // Half a reply must not pass for a whole one, in whichever words its server says so.
+  if (/error|abort|insufficient|malformed/i.test(finish)) throw refusal(server, 200, '');
+  if (/content_filter|safety|sensitive/i.test(finish)) throw withheld(server);
   const thoughts = reader.thoughts();
-  if (/^max_?tokens$/i.test(finish)) finish = 'length';
+  if (/length|max_?tokens|context_window/i.test(finish)) finish = 'length';
   yield { type: 'end', finish, tokens: tokens ?? guessTokens(request, written), ...(thoughts ? { thoughts } : {}) };
 }
 
