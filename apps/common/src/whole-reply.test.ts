@@ -34,6 +34,19 @@ test('a reply that was cut off goes on, an empty one is asked for again, and sil
   await expect(collect(reply, request)).rejects.toThrow('The model gave no answer');
 });
 
+test('a long text comes whole from a server that cuts it every few hundred words, and ends where it never does', async () => {
+  const words = Array.from({ length: 10 }, (_, part) => `${part} ${'word '.repeat(300)}`);
+  let asked = 0;
+  const reply = wholeReplies(async function* () {
+    yield { type: 'text', text: words[asked++] ?? 'again ' };
+    yield { type: 'end', finish: asked === words.length ? 'stop' : 'length', tokens };
+  });
+  const request: ChatRequest = { model: 'm', vision: true, messages: [] };
+  expect(await collect(reply, request)).toBe(words.join(''));
+  await collect(reply, request);
+  expect(asked).toBeLessThan(100);
+});
+
 test('a call that was written as text is asked for again, and fails in words when nothing else comes', async () => {
   const written = 'I’ll look.\n<tool_call>{"name": "read", "arguments": {}}</tool_call>';
   const parts = ['Look:\n<tool_call>\n</tool_call> is how it is written.', written, 'Done.', ...Array(4).fill(written)];

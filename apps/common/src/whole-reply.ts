@@ -11,6 +11,9 @@ import type { Reply } from './server-models';
 
 /** In how many parts a reply may come. */
 const MAX_PARTS = 4;
+/** Some servers cut every few hundred words, so that a text of usual length takes more of them; in characters. */
+const MAX_CUTS = 40;
+const LONG_TEXT = 60_000;
 const asUser = (content: string): ChatMessage => ({ role: 'user', content });
 const GO_ON = asUser('You were cut off at the length limit. Go on exactly where you stopped, and repeat nothing.');
 const SPEAK = asUser('Your reply was empty. Go on with the task, or tell the user how it stands.');
@@ -29,7 +32,8 @@ export function wholeReplies(reply: Reply): Reply {
       written += text;
       const isEmpty = !calls && !block && written.trim() === '';
       const isCut = !calls && !block && end?.finish === 'length' && text.trim() !== '';
-      if (part < MAX_PARTS && (isEmpty || isCut || block)) {
+      const goesOn = isCut && part < MAX_CUTS && written.length < LONG_TEXT;
+      if (goesOn || (part < MAX_PARTS && (isEmpty || isCut || block))) {
         const said = written + block;
         further = [
           ...(said ? [{ role: 'assistant' as const, content: said }] : []),
