@@ -6,7 +6,15 @@ import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { AUTO, type CodeHostProcess, removeCodeHost, startCodeHost, YOLO } from './support/code-host';
 import { startMcpServer } from './support/mcp-server';
-import { type Answer, call, MODEL_KEY as KEY, type ModelServer, say, startModelServer } from './support/model-server';
+import {
+  type Answer,
+  call,
+  MODEL_KEY as KEY,
+  type ModelServer,
+  say,
+  startModelServer,
+  stream,
+} from './support/model-server';
 
 let folder: string;
 let model: ModelServer;
@@ -162,6 +170,20 @@ test('half a text outlives the attempts that fail, and goes on with its goal whe
   const texts = done.view.messages.flatMap((message) => (message.type === 'assistant' ? message.content : []));
   expect(texts.at(-1)).toMatchObject({ text: 'The boats leave with the tide.' });
   expect(await host.call('session.goal', at)).toMatchObject({ status: 'complete' });
+});
+
+test('half a text is still there when the next attempt fails for good in the middle of a call', async () => {
+  const half: Answer = (response) => {
+    response.writeHead(200, { 'content-type': 'text/event-stream' });
+    response.end('data: {"choices":[{"delta":{"content":"The boats leave with the ti"}}]}\n\n');
+  };
+  const begun = { tool_calls: [{ index: 0, function: { name: 'read', arguments: '{"pa' } }] };
+  model.answers = [half, stream([begun], 'content_filter')];
+  const session = await host.send(folder, 'Go');
+  expect(lastText(await host.rest(session))).toMatch(/^The boats leave with the ti,A filter/);
+  model.answers = [say('leave with the tide.')];
+  await host.call('session.retry', { directory: folder, session });
+  await host.until(session, (state) => !state.working && lastText(state) === 'The boats leave with the tide.');
 });
 
 test('a model that only calls tools wrongly is stopped, and the thread says why', async () => {

@@ -97,7 +97,7 @@ async function askModel(
       const overflow = isOverflow(error) && host.settings.current.compaction && !shortened;
       const pause = retryPause(error, attempt, session);
       if (!overflow && pause === undefined) {
-        if (error instanceof ModelError) failReply(session, message, error);
+        if (error instanceof ModelError) failReply(session, message, error, half);
         else dropReply(session, message, half);
         throw error;
       }
