@@ -236,6 +236,20 @@ test('a long conversation is put into a digest when the model says that it is to
   expect(messages[1].content).toMatch(/\n\nTwo$/);
 });
 
+test('an answer that grows too long for the model stands in the thread once, and whole', async () => {
+  const overflow: Answer = (response) =>
+    response.writeHead(400).end('{"error":{"message":"maximum context length exceeded"}}');
+  const half = stream([{ content: 'The boats leave with the ti' }], 'length');
+  model.answers = [say('First.'), half, overflow, say('The notes.'), say('The boats leave with the tide.')];
+  const session = await host.send(folder, 'One');
+  await host.rest(session);
+  await host.send(folder, 'Two', { session });
+  const done = await host.until(session, (state) => !state.working && lastText(state).endsWith('tide.'));
+  expect(done.view.messages.map(({ type }) => type).slice(0, 3)).toEqual(['idle', 'assistant', 'user']);
+  // Notes of half an answer would have the model write the rest alone.
+  expect(model.requests.at(-2)?.body).not.toContain('with the ti');
+});
+
 test('a full conversation is put into a digest once, in the middle of the work too, and the request stays word for word', async () => {
   model.answers = [say('First.', 900), say('Notes one.'), call('read', { path: '.' }), say('Second.')];
   const session = await host.send(folder, 'One');

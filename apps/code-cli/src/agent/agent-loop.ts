@@ -106,7 +106,7 @@ async function askModel(
       host.emit('canvas.step.discarded', { assistantMessageID: message.id, sessionID: session.id });
       if (overflow) {
         shortened = true;
-        await compact(turn, model);
+        await compact(turn, model, goesOn ? undefined : brokenReply(session));
         continue;
       }
       session.show({ retrying: true });
