@@ -202,6 +202,13 @@ test.each<[string, (response: ServerResponse) => void, object, boolean, RegExp]>
     /closed the connection/,
   ],
   [
+    'ends before its first line',
+    (response) => response.writeHead(200, { 'content-type': 'text/event-stream' }).end(),
+    { type: 'provider.invalid-output' },
+    true,
+    /closed the connection/,
+  ],
+  [
     'closes in the middle of an answer in one piece',
     (response) => response.write('{"choices":[{"mess', () => response.destroy()),
     { type: 'provider.invalid-output' },
