@@ -97,3 +97,21 @@ test.each([
   expect(await collect(reply, request)).toBe('blind');
   expect([...sightless]).toEqual(expected);
 });
+
+test.each([
+  [400, 'provider.invalid-request'],
+  [413, 'provider.context-overflow'],
+])('a picture that is too large for a server hides no other, as status %s', async (status, type) => {
+  const large = { type: 'image_url' as const, image_url: { url: `data:${'A'.repeat(6_000_000)}` } };
+  let seen: unknown;
+  const seeing = withSight(async function* ({ vision, messages }) {
+    if (vision && JSON.stringify(messages).length > 5_500_000) {
+      throw new ModelError('5 MB are the maximum', { status, type });
+    }
+    seen = vision && messages.map(({ content }) => content);
+    yield { type: 'text', text: 'Seen' };
+  }, new Set());
+  const messages = [large, picture].map((each) => ({ role: 'user' as const, content: [each] }));
+  await collect(seeing, { model: 'm', vision: true, messages });
+  expect(seen).toEqual([[{ type: 'text', text: expect.stringContaining('too large') }], [picture]]);
+});
