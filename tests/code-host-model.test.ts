@@ -267,6 +267,16 @@ test('a full conversation is put into a digest once, in the middle of the work t
   expect(messages[1].content).toMatch(/Notes two\.\n\nWord for word\n\n\(You are working on this/);
 });
 
+test('a conversation that is nearly full goes on when its model writes no notes', async () => {
+  model.answers = [say('First.', 900), stream([], 'content_filter'), say('Second.')];
+  const session = await host.send(folder, 'One');
+  await host.rest(session);
+  await host.send(folder, 'Two', { session });
+  const done = await host.until(session, ({ working, view }) => !working && view.messages.length > 3);
+  expect(lastText(done)).toBe('Second.');
+  expect(done.view.compactionFailed).toBe(false);
+});
+
 test('a failed task that is compacted goes on from its notes when it is resumed', async () => {
   const fail: Answer = (response) => response.writeHead(401).end('{}');
   model.answers = [call('read', { path: '.' }), fail, say('The notes.'), say('Done.')];
