@@ -19,6 +19,8 @@ test('a reply that was cut off goes on, an empty one is asked for again, and sil
   const parts = [
     ['', 'stop'],
     ['Half a ', 'length'],
+    // It thought until the limit.
+    ['', 'length'],
     ['sentence', 'stop'],
   ];
   const asked: unknown[] = [];
@@ -30,7 +32,7 @@ test('a reply that was cut off goes on, an empty one is asked for again, and sil
   });
   const request: ChatRequest = { model: 'm', vision: true, messages: [{ role: 'user', content: 'Go' }] };
   expect(await collect(reply, request)).toBe('Half a sentence');
-  expect(asked).toEqual(['user', 'user,user', 'user,assistant,user']);
+  expect(asked).toEqual(['user', 'user,user', 'user,assistant,user', 'user,assistant,user']);
   await expect(collect(reply, request)).rejects.toThrow('The model gave no answer');
 });
 

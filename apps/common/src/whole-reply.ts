@@ -31,8 +31,8 @@ export function wholeReplies(reply: Reply): Reply {
       const { text, calls, written: block, end } = yield* untilEnd(reply(next, signal), request);
       written += text;
       const isEmpty = !calls && !block && written.trim() === '';
-      const isCut = !calls && !block && end?.finish === 'length' && text.trim() !== '';
-      const goesOn = isCut && part < MAX_CUTS && written.length < LONG_TEXT;
+      const isCut = !calls && !block && end?.finish === 'length' && written.trim() !== '';
+      const goesOn = isCut && text.trim() !== '' && part < MAX_CUTS && written.length < LONG_TEXT;
       if (goesOn || (part < MAX_PARTS && (isEmpty || isCut || block))) {
         const said = written + block;
         further = [
