@@ -248,6 +248,14 @@ test('an answer that grows too long for the model stands in the thread once, and
   expect(done.view.messages.map(({ type }) => type).slice(0, 3)).toEqual(['idle', 'assistant', 'user']);
   // Notes of half an answer would have the model write the rest alone.
   expect(model.requests.at(-2)?.body).not.toContain('with the ti');
+
+  model.answers = [half, (response) => response.writeHead(401).end('{}')];
+  await host.send(folder, 'Three', { session });
+  await host.until(session, (state) => !state.working && lastText(state).includes('refused the key'));
+  model.answers = [overflow, say('More notes.'), say('leave with the tide at noon.')];
+  await host.call('session.retry', { directory: folder, session });
+  const resumed = await host.until(session, (state) => !state.working && lastText(state).endsWith('noon.'));
+  expect(resumed.view.messages.map(({ type }) => type).slice(0, 3)).toEqual(['idle', 'assistant', 'user']);
 });
 
 test('a full conversation is put into a digest once, in the middle of the work too, and the request stays word for word', async () => {

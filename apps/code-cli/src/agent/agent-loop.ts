@@ -121,7 +121,10 @@ async function askModel(
       host.emit('canvas.step.discarded', { assistantMessageID: message.id, sessionID: session.id });
       if (overflow) {
         shortened = true;
-        await compact(turn, model, goesOn ? undefined : brokenReply(session));
+        const open = brokenReply(session);
+        // Where there is nothing else to shorten, the text itself is.
+        const isAlone = goesOn && session.visible().every(({ id }) => id === turn.id || id === open?.id);
+        await compact(turn, model, isAlone ? undefined : open);
         continue;
       }
       session.show({ retrying: true });

@@ -46,7 +46,7 @@ export function isNearlyFull(session: Session, model: ModelEntry | undefined): b
 }
 
 /**
- * Puts a digest in the place of everything so far, except half a text that is about to be written anew. What the
+ * Puts a digest in the place of everything so far, except half a text that is about to be finished. What the
  * user sees stays as it is.
  */
 export async function compact(
