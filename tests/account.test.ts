@@ -50,7 +50,9 @@ test('the first e-mail and password make the account, the next start is signed i
   const { pid } = running.process;
   const hosts = () =>
     runningPrograms().filter(({ parent, command }) => parent === pid && command.includes('desktop-host'));
-  await page.evaluate(() => window.varnokDesktop.code.call('conversations.list'));
+  // Its page asks for another host as soon as one has ended.
+  await page.evaluate(() => history.pushState(null, '', '/code'));
+  await page.getByRole('textbox', { name: 'Message Varnok Code' }).waitFor();
   expect(hosts()).toHaveLength(1);
   await page.getByRole('button', { name: 'ada account' }).click();
   await page.getByRole('button', { name: 'Sign out' }).click();
