@@ -40,6 +40,11 @@ async function signIn({ page, openedAddresses }: Application): Promise<void> {
   await page.getByRole('button', { name: 'ada account' }).waitFor();
 }
 
+const codeHosts = () =>
+  runningPrograms().filter(
+    ({ parent, command }) => parent === running?.process.pid && command.includes('desktop-host'),
+  );
+
 test('the first e-mail and password make the account, the next start is signed in, signing out ends it', async () => {
   running = await startApplication({ env: service.env });
   await signIn(running);
@@ -47,18 +52,35 @@ test('the first e-mail and password make the account, the next start is signed i
 
   running = await startApplication({ env: service.env, folder: running.folder });
   const { page } = running;
-  const { pid } = running.process;
-  const hosts = () =>
-    runningPrograms().filter(({ parent, command }) => parent === pid && command.includes('desktop-host'));
-  await page.evaluate(() => window.varnokDesktop.code.call('conversations.list'));
-  expect(hosts()).toHaveLength(1);
+  // Its page asks for another host as soon as one has ended.
+  await page.evaluate(() => history.pushState(null, '', '/code'));
+  await page.getByRole('textbox', { name: 'Message Varnok Code' }).waitFor();
+  expect(codeHosts()).toHaveLength(1);
   await page.getByRole('button', { name: 'ada account' }).click();
   await page.getByRole('button', { name: 'Sign out' }).click();
   await page.getByRole('heading', { name: 'Sign in to Varnok' }).waitFor();
   // No agent goes on where nobody could stop it.
-  await expect.poll(hosts).toEqual([]);
+  await expect.poll(codeHosts).toEqual([]);
   await expect.poll(() => page.getByRole('status').textContent()).toBe('');
   await signIn(running);
+});
+
+test.each([
+  ['signs out in the list of devices', 'View devices', 'Sign out'],
+  ['deletes the account', 'Delete account', 'Permanently delete account'],
+])('no agent goes on for who %s', async (_, opens, ends) => {
+  running = await startApplication({ env: service.env });
+  const { page } = running;
+  await signIn(running);
+  await page.evaluate(() => window.varnokDesktop.code.call('conversations.list'));
+  expect(codeHosts()).toHaveLength(1);
+  await page.evaluate(() => history.pushState(null, '', '/settings/account'));
+  await page.getByRole('button', { name: opens }).click();
+  const password = page.getByLabel('Confirm with your current password');
+  if (ends !== 'Sign out') await password.fill('correct horse');
+  await page.getByRole('button', { name: ends, exact: true }).click();
+  await page.getByRole('heading', { name: 'Sign in to Varnok' }).waitFor();
+  await expect.poll(codeHosts).toEqual([]);
 });
 
 test('a session that was ended elsewhere leads back to the sign-in', async () => {

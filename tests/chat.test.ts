@@ -188,6 +188,20 @@ test.each<[string, Answer[], Partial<ChatMessage>]>([
   await expect.poll(() => lastOf(chat)).toMatchObject({ state: 'completed', text: 'Better' });
 });
 
+test('an answer that grows too long behind a file that it wrote goes on without writing it again', async () => {
+  await start();
+  const write = call('write_file', { name: 'tides.md', content: 'High at nine' });
+  const overflow = answering(400, '{"error":{"message":"maximum context length is 10 tokens"}}');
+  model.answers.push(write, overflow, (response, request) => {
+    const isTold = request.body.includes('already made “tides.md”');
+    return (isTold ? say('Here it is.') : write)(response, request);
+  });
+  const chat = await create();
+  await send(chat, message('Write it down'));
+  await expect.poll(() => lastOf(chat)).toMatchObject({ state: 'completed', text: 'Here it is.' });
+  expect((await lastOf(chat))?.files).toHaveLength(1);
+});
+
 test('an answer searches, reads what it found, and names its sources', async () => {
   const asked: string[] = [];
   const results = [

@@ -6,7 +6,15 @@ import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { AUTO, type CodeHostProcess, removeCodeHost, startCodeHost, YOLO } from './support/code-host';
 import { startMcpServer } from './support/mcp-server';
-import { type Answer, call, MODEL_KEY as KEY, type ModelServer, say, startModelServer } from './support/model-server';
+import {
+  type Answer,
+  call,
+  MODEL_KEY as KEY,
+  type ModelServer,
+  say,
+  startModelServer,
+  stream,
+} from './support/model-server';
 
 let folder: string;
 let model: ModelServer;
@@ -164,6 +172,20 @@ test('half a text outlives the attempts that fail, and goes on with its goal whe
   expect(await host.call('session.goal', at)).toMatchObject({ status: 'complete' });
 });
 
+test('half a text is still there when the next attempt fails for good in the middle of a call', async () => {
+  const half: Answer = (response) => {
+    response.writeHead(200, { 'content-type': 'text/event-stream' });
+    response.end('data: {"choices":[{"delta":{"content":"The boats leave with the ti"}}]}\n\n');
+  };
+  const begun = { tool_calls: [{ index: 0, function: { name: 'read', arguments: '{"pa' } }] };
+  model.answers = [half, stream([begun], 'content_filter')];
+  const session = await host.send(folder, 'Go');
+  expect(lastText(await host.rest(session))).toMatch(/^The boats leave with the ti,A filter/);
+  model.answers = [say('leave with the tide.')];
+  await host.call('session.retry', { directory: folder, session });
+  await host.until(session, (state) => !state.working && lastText(state) === 'The boats leave with the tide.');
+});
+
 test('a model that only calls tools wrongly is stopped, and the thread says why', async () => {
   model.answers = Array.from({ length: 20 }, () => call('no_such_tool', {}));
   const session = await host.send(folder, 'Go');
@@ -214,6 +236,28 @@ test('a long conversation is put into a digest when the model says that it is to
   expect(messages[1].content).toMatch(/\n\nTwo$/);
 });
 
+test('an answer that grows too long for the model stands in the thread once, and whole', async () => {
+  const overflow: Answer = (response) =>
+    response.writeHead(400).end('{"error":{"message":"maximum context length exceeded"}}');
+  const half = stream([{ content: 'The boats leave with the ti' }], 'length');
+  model.answers = [say('First.'), half, overflow, say('The notes.'), say('The boats leave with the tide.')];
+  const session = await host.send(folder, 'One');
+  await host.rest(session);
+  await host.send(folder, 'Two', { session });
+  const done = await host.until(session, (state) => !state.working && lastText(state).endsWith('tide.'));
+  expect(done.view.messages.map(({ type }) => type).slice(0, 3)).toEqual(['idle', 'assistant', 'user']);
+  // Notes of half an answer would have the model write the rest alone.
+  expect(model.requests.at(-2)?.body).not.toContain('with the ti');
+
+  model.answers = [half, (response) => response.writeHead(401).end('{}')];
+  await host.send(folder, 'Three', { session });
+  await host.until(session, (state) => !state.working && lastText(state).includes('refused the key'));
+  model.answers = [overflow, say('More notes.'), say('leave with the tide at noon.')];
+  await host.call('session.retry', { directory: folder, session });
+  const resumed = await host.until(session, (state) => !state.working && lastText(state).endsWith('noon.'));
+  expect(resumed.view.messages.map(({ type }) => type).slice(0, 3)).toEqual(['idle', 'assistant', 'user']);
+});
+
 test('a full conversation is put into a digest once, in the middle of the work too, and the request stays word for word', async () => {
   model.answers = [say('First.', 900), say('Notes one.'), call('read', { path: '.' }), say('Second.')];
   const session = await host.send(folder, 'One');
@@ -229,6 +273,16 @@ test('a full conversation is put into a digest once, in the middle of the work t
   await host.until(session, (state) => !state.working && lastText(state) === 'Third.');
   const { messages } = JSON.parse(model.requests.at(-1)?.body ?? '');
   expect(messages[1].content).toMatch(/Notes two\.\n\nWord for word\n\n\(You are working on this/);
+});
+
+test('a conversation that is nearly full goes on when its model writes no notes', async () => {
+  model.answers = [say('First.', 900), stream([], 'content_filter'), say('Second.')];
+  const session = await host.send(folder, 'One');
+  await host.rest(session);
+  await host.send(folder, 'Two', { session });
+  const done = await host.until(session, ({ working, view }) => !working && view.messages.length > 3);
+  expect(lastText(done)).toBe('Second.');
+  expect(done.view.compactionFailed).toBe(false);
 });
 
 test('a failed task that is compacted goes on from its notes when it is resumed', async () => {

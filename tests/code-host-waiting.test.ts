@@ -65,6 +65,8 @@ test('a busy folder: messages wait, survive a restart, and go out one after the 
   expect(await listed(true)).toEqual([archived]);
   await host.call('session.open', { directory: folder, id: archived });
   expect(await listed(true)).toEqual([]);
+  const { view } = await host.until(archived, () => true);
+  expect(view.returned?.map(({ draft }) => draft.text)).toEqual(['Archived']);
   // The first one, too: nobody has seen that it was cut off.
   expect((await host.call<{ unread: string[] }>('conversations.views')).unread.toSorted()).toEqual(
     [session, second, third].toSorted(),

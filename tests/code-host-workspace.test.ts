@@ -4,6 +4,7 @@ import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { ConversationEntry, ProjectState } from '@varnok/desktop/shared/code-records';
+import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
 import { expect, test } from 'vitest';
 import type { CodeHostProcess } from './support/code-host';
 import { running } from './support/running-programs';
@@ -160,6 +161,34 @@ test('a busy folder, and a worktree for the task; the repository stays as it was
     (now) => !now.working && now.view.messages[0]?.type === 'idle' && now.view.messages.length > 3,
   );
   expect(JSON.stringify(view.messages)).toContain('1  untracked');
+});
+
+test('what a new conversation may do holds for that one, wherever it gets its folder, and the next starts afresh', async () => {
+  git('init', '-q');
+  git('commit', '-q', '--allow-empty', '-m', 'first');
+  const host = await startHost();
+  const plans = async (directory: string) => (await host.call<ProjectState>('project.open', { directory })).mode;
+  const loose = await host.call<string>('conversations.draft');
+  await host.call('session.setMode', { directory: loose, mode: 'plan' });
+  // The user chooses a project for it.
+  await host.call('session.new', { directory: folder, from: loose });
+  expect([await plans(folder), await plans(loose)]).toEqual(['plan', 'build']);
+
+  const worktree = await host.call<{ directory: string }>('project.worktree', { directory: folder });
+  expect([await plans(worktree.directory), await plans(folder)]).toEqual(['plan', 'build']);
+
+  await host.call('session.setMode', { directory: loose, mode: 'plan' });
+  const own = await host.call<string>('conversations.create');
+  await host.call('session.setMode', { directory: own, mode: 'plan' });
+  await host.send(own, 'Hi');
+  expect([await plans(own), await plans(loose)]).toEqual(['plan', 'build']);
+
+  // Who was quicker with the next one than the message with its session has seen the old choice there.
+  await host.call('session.setMode', { directory: folder, mode: 'plan' });
+  await host.call('session.new', { directory: folder });
+  await host.send(folder, 'Hi');
+  const views = host.events.flatMap(({ event, data }) => (event === 'view' ? [data as CodeViewEvent] : []));
+  expect(views.findLast(({ directory, view }) => directory === folder && !view.session)?.mode).toBe('build');
 });
 
 test('a session that begins to work during a long checkout stays where it is', async () => {

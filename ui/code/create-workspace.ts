@@ -39,7 +39,11 @@ export function createWorkspace() {
   let visit: object | undefined;
   const views = createLiveViews({
     isOpen: (key) => currentPlace(store.getState()).key === key,
-    marked: (session, mark) => store.setState(({ marks }) => ({ marks: withEntry(marks, session, mark) })),
+    marked(session, mark) {
+      store.setState(({ marks }) => ({ marks: withEntry(marks, session, mark) }));
+      // Also a command or a task that is resumed ends the time in which a rewind can be undone.
+      if (mark.working && store.getState().rewound?.key === session) store.setState({ rewound: undefined });
+    },
     rested() {
       if (!visit) return;
       refreshUsage();

@@ -23,8 +23,9 @@ installRouter();
 const { dataset } = document.documentElement;
 if (location.pathname === '/') clientRouter.replace(firstRoute(dataset.start, persistent.read(storedKeys.route)));
 void loadProduct(location.pathname);
-// Any request starts the Code host, which takes longer than its page.
-if (location.pathname === '/code') desktop.code.call('conversations.views').catch(() => {});
+// Any request starts the Code host, which takes longer than its page. It also begins what waits, so somebody has to see it.
+if (location.pathname === '/code' && dataset.signedIn !== undefined)
+  desktop.code.call('conversations.views').catch(() => {});
 
 const sendTheme = () => void desktop.setTheme(storedTheme());
 if (!dataset.varnokTheme) sendTheme();
@@ -46,7 +47,7 @@ onWindowEvent('varnok-response-settled', (detail) => {
   if (!/^[a-z\d-]+$/i.test(detail?.conversation ?? '')) return;
   void desktop.notify({
     title: detail.title || 'Varnok Chat',
-    body: 'Your response is ready.',
+    body: detail.failed ? 'Your response stopped with an error.' : 'Your response is ready.',
     route: `/chat?c=${detail.conversation}`,
   });
 });

@@ -202,6 +202,13 @@ test.each<[string, (response: ServerResponse) => void, object, boolean, RegExp]>
     /closed the connection/,
   ],
   [
+    'ends before its first line',
+    (response) => response.writeHead(200, { 'content-type': 'text/event-stream' }).end(),
+    { type: 'provider.invalid-output' },
+    true,
+    /closed the connection/,
+  ],
+  [
     'closes in the middle of an answer in one piece',
     (response) => response.write('{"choices":[{"mess', () => response.destroy()),
     { type: 'provider.invalid-output' },
@@ -225,6 +232,37 @@ test.each<[string, (response: ServerResponse) => void, object, boolean, RegExp]>
     { type: 'provider.internal' },
     true,
     /has a problem/,
+  ],
+  [
+    'gives up in the middle for want of resources',
+    (response) => (
+      sse(response, { choices: [{ delta: { content: 'Half' }, finish_reason: 'insufficient_system_resource' }] }),
+      response.end()
+    ),
+    { type: 'provider.internal' },
+    true,
+    /has a problem/,
+  ],
+  [
+    'says something else in the middle',
+    (response) => (sse(response, { choices: [{ delta: { content: 'Half' } }] }, 'upstream timeout'), response.end()),
+    { type: 'provider.invalid-output' },
+    true,
+    /closed the connection/,
+  ],
+  [
+    'forbids what was asked',
+    (response) => response.writeHead(403).end('{"error":{"message":"Your input was flagged"}}'),
+    { type: 'provider.invalid-request', status: 403 },
+    false,
+    /refused the request: Your input was flagged/,
+  ],
+  [
+    'puts its words into a list',
+    (response) => response.writeHead(400).end('[{"error":{"code":400,"message":"No such voice"}}]'),
+    { type: 'provider.invalid-request', status: 400 },
+    false,
+    /refused the request: No such voice/,
   ],
   ['falls silent', (response) => sse(response), { type: 'provider.timeout' }, false, /said nothing/],
   [

@@ -94,7 +94,7 @@ export async function* streamChat(
       break;
     }
     const chunk = readRecord(line);
-    if (!chunk) throw nonsense(server);
+    if (!chunk) throw isChat ? brokenOff(server) : nonsense(server);
     if (chunk.error || chunk.object === 'error') throw refusal(server, 200, line);
     tokens = readTokens(chunk.usage) ?? tokens;
     isChat ||= Array.isArray(chunk.choices);
@@ -112,13 +112,14 @@ export async function* streamChat(
     // A server that can't stream answers with the whole message.
     else if (choice?.message) finish ??= 'stop';
   }
-  if (finish === undefined) throw isChat || !response.complete ? brokenOff(server) : nonsense(server);
+  const hasBegun = isChat || !response.complete || isStream(response);
+  if (finish === undefined) throw hasBegun ? brokenOff(server) : nonsense(server);
   yield* reader.end();
-  // Half a reply must not pass for a whole one.
-  if (/^error$/i.test(finish)) throw refusal(server, 200, '');
-  if (/^(content_filter|safety)$/i.test(finish)) throw withheld(server);
+  // Half a reply must not pass for a whole one, in whichever words its server says so.
+  if (/error|abort|insufficient|malformed/i.test(finish)) throw refusal(server, 200, '');
+  if (/content_filter|safety|sensitive/i.test(finish)) throw withheld(server);
   const thoughts = reader.thoughts();
-  if (/^max_?tokens$/i.test(finish)) finish = 'length';
+  if (/length|max_?tokens|context_window/i.test(finish)) finish = 'length';
   yield { type: 'end', finish, tokens: tokens ?? guessTokens(request, written), ...(thoughts ? { thoughts } : {}) };
 }
 
@@ -224,6 +225,8 @@ const withoutHalves = (json: string) =>
   // Only halves are escaped so; pairs of backslashes stand for the sign itself.
   json.replace(/\\\\|\\ud[\da-f]{3}/g, (found) => (found === '\\\\' ? found : '\\ufffd'));
 
+const isStream = ({ headers }: IncomingMessage) => headers['content-type']?.includes('event-stream') ?? false;
+
 /** The data of a server's events; a plain JSON answer counts as one. */
 async function* dataLines(
   server: ModelServer,
@@ -231,7 +234,7 @@ async function* dataLines(
   isComplete: () => boolean,
   signal?: AbortSignal,
 ) {
-  let events = response.headers['content-type']?.includes('event-stream') ?? false;
+  let events = isStream(response);
   let rest = '';
   try {
     response.setEncoding('utf8');

@@ -91,7 +91,7 @@ export function refusal(server: ModelServer, answered: number, answer: string, r
   const spent = /insufficient_quota/.test(body);
   const passing = !overflow && !spent && (status === 408 || status === 429 || status >= 500);
   const sentence =
-    status === 401 || status === 403
+    status === 401 || (status === 403 && !told)
       ? `The model server at ${at} refused the key. Correct VARNOK_MODEL_KEY and start Varnok again.`
       : status >= 300 && status < 400
         ? `The model server at ${at} has moved. Set VARNOK_MODEL_URL to its new address and start Varnok again.`
@@ -116,7 +116,8 @@ function resumable(status: number): Failure {
 
 /** Servers put their words into various places. */
 function readRefusal(body: string): { told?: string; code: number } {
-  const answer = readRecord(body) ?? {};
+  // Some put the answer into a list of one.
+  const answer = readRecord(body.replace(/^\s*\[([\s\S]*)\]\s*$/, '$1')) ?? {};
   const error = recordOf(answer.error) ?? {};
   const [issue] = Array.isArray(answer.detail) ? answer.detail : [];
   const places = [error.message, answer.error, answer.message, recordOf(issue)?.msg, answer.detail];

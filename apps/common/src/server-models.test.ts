@@ -33,6 +33,24 @@ test('a server that has just started is found, also after the clock was set back
   }
 });
 
+test('a server that has other models after a while is asked for those', async () => {
+  let model = 'old';
+  const place = await serve((_, response) => {
+    response.end(JSON.stringify({ data: [{ id: model }] }));
+  });
+  vi.useFakeTimers({ toFake: ['performance'] });
+  try {
+    const { list } = serverModels({ base: `${place}/v1`, silenceMs: 5000 });
+    await list();
+    model = 'new';
+    vi.advanceTimersByTime(3_600_000);
+    // The menu and a message may ask at once.
+    expect(await Promise.all([list(), list()])).toMatchObject([[{ id: 'new' }], [{ id: 'new' }]]);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test.each<[string, object, object | undefined]>([
   ['an id alone', {}, { name: 'm', vision: true, tools: true }],
   [

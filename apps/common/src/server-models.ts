@@ -27,6 +27,8 @@ export function autoEffort(entry: ModelEntry | undefined, profile: ModelProfile)
 }
 
 const LIST_AGE_MS = 60_000;
+/** After a rest the server may have other models by now. */
+const OLD_LIST_MS = 120_000;
 /** A server without a list may only be starting. */
 const NO_LIST_AGE_MS = 10_000;
 const LIST_WAIT_MS = 3000;
@@ -36,6 +38,7 @@ export function serverModels(server: ModelServer): ServerModels {
   let known: ModelEntry[] | undefined;
   // Not by the clock: somebody may set it back.
   let asked = Number.NEGATIVE_INFINITY;
+  let told = Number.NEGATIVE_INFINITY;
   let loading: Promise<ModelEntry[]> | undefined;
   const sightless = new Set<string>();
   const load = async () => {
@@ -43,6 +46,7 @@ export function serverModels(server: ModelServer): ServerModels {
     try {
       const rows = await listServerModels(server, AbortSignal.timeout(LIST_WAIT_MS));
       known = rows.flatMap(readEntry);
+      told = performance.now();
     } catch {
       // Many servers have no list; the model the user named works all the same.
       known ??= [];
@@ -53,7 +57,8 @@ export function serverModels(server: ModelServer): ServerModels {
     async list() {
       if (performance.now() - asked > (known?.length ? LIST_AGE_MS : NO_LIST_AGE_MS)) loading = load();
       // An agent asks before every step and can't wait for a slow server each time.
-      const entries = known?.length ? known : ((await loading) ?? []);
+      const isRecent = performance.now() - told < OLD_LIST_MS;
+      const entries = known?.length && isRecent ? known : ((await loading) ?? []);
       const { model } = server;
       const named = model && !entries.some(({ id }) => id === model) ? readEntry({ id: model }) : [];
       return [...named, ...entries].map((entry) => (sightless.has(entry.id) ? { ...entry, vision: false } : entry));

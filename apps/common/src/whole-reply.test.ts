@@ -19,6 +19,8 @@ test('a reply that was cut off goes on, an empty one is asked for again, and sil
   const parts = [
     ['', 'stop'],
     ['Half a ', 'length'],
+    // It thought until the limit.
+    ['', 'length'],
     ['sentence', 'stop'],
   ];
   const asked: unknown[] = [];
@@ -30,8 +32,21 @@ test('a reply that was cut off goes on, an empty one is asked for again, and sil
   });
   const request: ChatRequest = { model: 'm', vision: true, messages: [{ role: 'user', content: 'Go' }] };
   expect(await collect(reply, request)).toBe('Half a sentence');
-  expect(asked).toEqual(['user', 'user,user', 'user,assistant,user']);
+  expect(asked).toEqual(['user', 'user,user', 'user,assistant,user', 'user,assistant,user']);
   await expect(collect(reply, request)).rejects.toThrow('The model gave no answer');
+});
+
+test('a long text comes whole from a server that cuts it every few hundred words, and ends where it never does', async () => {
+  const words = Array.from({ length: 10 }, (_, part) => `${part} ${'word '.repeat(300)}`);
+  let asked = 0;
+  const reply = wholeReplies(async function* () {
+    yield { type: 'text', text: words[asked++] ?? 'again ' };
+    yield { type: 'end', finish: asked === words.length ? 'stop' : 'length', tokens };
+  });
+  const request: ChatRequest = { model: 'm', vision: true, messages: [] };
+  expect(await collect(reply, request)).toBe(words.join(''));
+  await collect(reply, request);
+  expect(asked).toBeLessThan(100);
 });
 
 test('a call that was written as text is asked for again, and fails in words when nothing else comes', async () => {
@@ -83,4 +98,22 @@ test.each([
   const request: ChatRequest = { model: 'm', vision: true, messages: [{ role: 'user', content: [picture] }] };
   expect(await collect(reply, request)).toBe('blind');
   expect([...sightless]).toEqual(expected);
+});
+
+test.each([
+  [400, 'provider.invalid-request'],
+  [413, 'provider.context-overflow'],
+])('a picture that is too large for a server hides no other, as status %s', async (status, type) => {
+  const large = { type: 'image_url' as const, image_url: { url: `data:${'A'.repeat(6_000_000)}` } };
+  let seen: unknown;
+  const seeing = withSight(async function* ({ vision, messages }) {
+    if (vision && JSON.stringify(messages).length > 5_500_000) {
+      throw new ModelError('5 MB are the maximum', { status, type });
+    }
+    seen = vision && messages.map(({ content }) => content);
+    yield { type: 'text', text: 'Seen' };
+  }, new Set());
+  const messages = [large, picture].map((each) => ({ role: 'user' as const, content: [each] }));
+  await collect(seeing, { model: 'm', vision: true, messages });
+  expect(seen).toEqual([[{ type: 'text', text: expect.stringContaining('too large') }], [picture]]);
 });

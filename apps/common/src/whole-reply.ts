@@ -1,4 +1,4 @@
-import type { ChatMessage, ChatPiece, ChatRequest } from './model-client';
+import type { ChatContent, ChatMessage, ChatPiece, ChatRequest } from './model-client';
 import { ModelError } from './model-errors';
 import type { Reply } from './server-models';
 
@@ -11,6 +11,9 @@ import type { Reply } from './server-models';
 
 /** In how many parts a reply may come. */
 const MAX_PARTS = 4;
+/** Some servers cut every few hundred words, so that a text of usual length takes more of them; in characters. */
+const MAX_CUTS = 40;
+const LONG_TEXT = 60_000;
 const asUser = (content: string): ChatMessage => ({ role: 'user', content });
 const GO_ON = asUser('You were cut off at the length limit. Go on exactly where you stopped, and repeat nothing.');
 const SPEAK = asUser('Your reply was empty. Go on with the task, or tell the user how it stands.');
@@ -28,8 +31,9 @@ export function wholeReplies(reply: Reply): Reply {
       const { text, calls, written: block, end } = yield* untilEnd(reply(next, signal), request);
       written += text;
       const isEmpty = !calls && !block && written.trim() === '';
-      const isCut = !calls && !block && end?.finish === 'length' && text.trim() !== '';
-      if (part < MAX_PARTS && (isEmpty || isCut || block)) {
+      const isCut = !calls && !block && end?.finish === 'length' && written.trim() !== '';
+      const goesOn = isCut && text.trim() !== '' && part < MAX_CUTS && written.length < LONG_TEXT;
+      if (goesOn || (part < MAX_PARTS && (isEmpty || isCut || block))) {
         const said = written + block;
         further = [
           ...(said ? [{ role: 'assistant' as const, content: said }] : []),
@@ -102,7 +106,7 @@ const BLIND_MS = 10 * 60_000;
 
 /** `sightless` has the ids of models that turned out to take no pictures. */
 export function withSight(reply: Reply, sightless: Set<string>): Reply {
-  return async function* (request, signal) {
+  return async function* see(request, signal): AsyncGenerator<ChatPiece> {
     const vision = request.vision && !sightless.has(request.model);
     let begun = false;
     try {
@@ -113,6 +117,10 @@ export function withSight(reply: Reply, sightless: Set<string>): Reply {
     } catch (error) {
       if (begun || !mindsPictures(error, { ...request, vision })) throw error;
       const isBlind = BLIND.test(error.message) && !UNFIT.test(error.message);
+      if (!isBlind && request.messages.some(isLarge)) {
+        yield* see({ ...request, messages: request.messages.map(withoutLarge) }, signal);
+        return;
+      }
       for await (const piece of reply({ ...request, vision: false }, signal)) {
         // Now, since the reader leaves with the last piece.
         if (isBlind && !sightless.has(request.model)) {
@@ -125,14 +133,32 @@ export function withSight(reply: Reply, sightless: Set<string>): Reply {
   };
 }
 
+/** The least that servers take of one picture, in characters. */
+const LARGE_PICTURE = 5 * 1024 * 1024;
+const TOO_LARGE = {
+  type: 'text' as const,
+  text: '(A picture that is too large for you to see. A smaller one will do.)',
+};
+
+type Part = Exclude<ChatContent, string>[number];
+const isLargePart = (part: Part) => part.type === 'image_url' && part.image_url.url.length > LARGE_PICTURE;
+const isLarge = ({ role, content }: ChatMessage) =>
+  role === 'user' && Array.isArray(content) && content.some(isLargePart);
+
+function withoutLarge(message: ChatMessage): ChatMessage {
+  if (message.role !== 'user' || typeof message.content === 'string') return message;
+  return { role: 'user', content: message.content.map((part) => (isLargePart(part) ? TOO_LARGE : part)) };
+}
+
 function mindsPictures(error: unknown, { messages, vision }: ChatRequest): error is ModelError {
   const sent = vision && messages.some(({ content }) => Array.isArray(content));
   return (
     Boolean(sent) &&
     error instanceof ModelError &&
-    error.failure.type !== 'provider.context-overflow' &&
+    // Shortened words make no room for a large picture.
+    (error.failure.type !== 'provider.context-overflow' || (error.failure.status === 413 && messages.some(isLarge))) &&
     // One that the server couldn't read is quoted, and may speak of pictures.
     !/tool.?call/i.test(error.message) &&
-    (/image|vision|modal/i.test(error.message) || [400, 415, 422].includes(error.failure.status ?? 0))
+    (/image|vision|modal/i.test(error.message) || [400, 413, 415, 422].includes(error.failure.status ?? 0))
   );
 }

@@ -189,6 +189,14 @@ test('a first message that was refused or not confirmed waits under "New chat", 
   expect([...service.chats.values()].flatMap(({ messages }) => messages)).toHaveLength(2);
 });
 
+test('after an answer that came at once, what is left of the week is read anew', async () => {
+  add('menu');
+  await open('menu');
+  write('Hello');
+  await chat.sending.sendChatMessage();
+  expect(service.asked).toContain('GET /api/quota');
+});
+
 test.each(['before', 'after'])('a message that is shown %s its answer gets lost has arrived', async (when) => {
   const conversation = add('a');
   await open('a');
@@ -335,14 +343,14 @@ test('the end of an answer is told to whoever isn’t looking at it, once', asyn
   }
   vi.stubGlobal('EventSource', Stream);
   vi.spyOn(document, 'hasFocus').mockReturnValue(true);
-  const told: string[] = [];
-  const hear = onWindowEvent('varnok-response-settled', (detail) => told.push(detail?.conversation ?? ''));
+  const told: [chat: string, failed?: boolean][] = [];
+  const hear = onWindowEvent('varnok-response-settled', (detail) => told.push([detail.conversation, detail.failed]));
   const layout = { visible: true, leaving: false, navigate: vi.fn(), switchProduct: vi.fn(), created: vi.fn() };
   const editor = document.body.appendChild(document.createElement('div'));
   chat.surroundings = { layout, dictation: { leave: vi.fn() } as never, editor: () => editor, docked: false };
   const stop = chat.start();
-  const settle = async (id: string) => {
-    const messages = [{ ...answer, id: 'a', state: 'completed' as const }];
+  const settle = async (id: string, state: ChatMessage['state'] = 'completed') => {
+    const messages = [{ ...answer, id: 'a', state }];
     service.asked = [];
     streams.get(id)?.onmessage?.({ data: JSON.stringify({ ...service.chats.get(id), messages }) });
     // The list is read anew then, whoever looks.
@@ -358,8 +366,11 @@ test('the end of an answer is told to whoever isn’t looking at it, once', asyn
   stop();
   layout.visible = false;
   await settle('left');
-  await settle('code');
-  expect(told).toEqual(['left', 'code']);
+  await settle('code', 'failed');
+  expect(told).toEqual([
+    ['left', false],
+    ['code', true],
+  ]);
   hear();
   editor.remove();
 });

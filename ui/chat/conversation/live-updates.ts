@@ -90,8 +90,10 @@ function openStream(chat: Chat, id: string, closed: () => void) {
     void chat.history.reloadConversations();
     void chat.history.loadUsage();
     const isSeen = isOpen() && chat.isOnScreen() && document.hasFocus();
-    if (isSeen || messages.at(-1)?.state === 'cancelled') return;
-    sendWindowEvent('varnok-response-settled', { conversation: id, title: conversation.title });
+    const state = messages.at(-1)?.state;
+    if (isSeen || state === 'cancelled') return;
+    const failed = state === 'failed';
+    sendWindowEvent('varnok-response-settled', { conversation: id, title: conversation.title, failed });
   };
 
   open();

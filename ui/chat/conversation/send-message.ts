@@ -88,6 +88,8 @@ export function createSending(chat: Chat) {
       finish(isShown(request) ? requestFailure(error) : '');
     }
     void chat.history.reloadConversations();
+    // An answer that is there already, or was refused, has no stream that would tell of its end.
+    void chat.history.loadUsage();
   };
 
   const finish = (error = '') => store.setState(({ error: before }) => ({ busy: false, error: error || before }));

@@ -120,6 +120,13 @@ test('a message on its way stands at the end until the conversation has it', asy
   await settled(() => chat.store.setState({ snapshot: snapshot(known) }));
   expect(place.textContent?.match(/Three/g)).toHaveLength(1);
   expect(place.textContent).not.toContain('Delivery');
+
+  // Neither a picture alone nor the wish for another answer has words.
+  for (const retry of ['m2', undefined]) {
+    const wordless = { ...pending, key: `${retry}`, text: '', retry };
+    await settled(() => chat.store.setState({ composer: { ...composer, pending: wordless } }));
+    expect(place.textContent).toContain(`${retry ? 'Retrying response' : 'Message with attachments'}Delivery`);
+  }
 });
 
 test('an answer is copied as Markdown, and beside it as it looks, in the colours of wherever it goes', async () => {

@@ -1,3 +1,4 @@
+import type { ChatSendRequest } from '@varnok/desktop/shared/service-records';
 import { Boundary } from '@varnok/shell/kit/boundary';
 import { Icon } from '@varnok/shell/kit/icon';
 import { DelayedStatus } from '@varnok/shell/kit/loading';
@@ -101,7 +102,7 @@ function Messages() {
           {turns.current.map((turn) => (
             <TurnSlot key={turn.asked.id} turn={turn} {...placeOf(turn.asked.id)} />
           ))}
-          {sending && <PendingSend key={sending.key} text={sending.text} />}
+          {sending && <PendingSend key={sending.key} request={sending} />}
         </div>
       </section>
     </HoldPlace>
@@ -131,12 +132,12 @@ const TurnSlot = memo(function TurnSlot({ turn, height }: { turn: Turn } & TurnP
   );
 });
 
-function PendingSend({ text }: { text: string }) {
+function PendingSend({ request: { text, retry } }: { request: ChatSendRequest }) {
   const busy = useChatState((state) => state.busy);
   return (
     <section className="turn">
       <article className="request" data-role="user">
-        <p>{text || 'Retrying response'}</p>
+        <p>{text || (retry === undefined ? 'Message with attachments' : 'Retrying response')}</p>
       </article>
       <p className="delivery" role="status">
         {busy ? 'Sending…' : 'Delivery not confirmed. Reconnect or retry this same send.'}

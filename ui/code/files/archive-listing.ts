@@ -28,5 +28,6 @@ export function listArchive(entries: readonly ArchiveEntry[], prefix: string): A
 }
 
 export function archiveSummary(entries: readonly ArchiveEntry[]): { files: number; bytes: number } {
-  return { files: entries.length, bytes: entries.reduce((sum, { size }) => sum + size, 0) };
+  const files = entries.filter(({ name }) => !name.endsWith('/')).length;
+  return { files, bytes: entries.reduce((sum, { size }) => sum + size, 0) };
 }

@@ -43,6 +43,7 @@ export function ZipFileView({ file, size, modified, openCopy }: ZipFileViewProps
         if (!isWanted) return;
         isRead.current = true;
         setEntries(keptEntries(read));
+        setError(undefined);
       },
       // What was read before is still good to look at.
       () => isWanted && !isRead.current && setError(UNREADABLE),
@@ -120,7 +121,7 @@ function ArchivePath({ name, prefix, entries, go }: ArchivePathProps) {
       })}
       <span className="panel-space" />
       <span className="archive-size number">
-        {files} files · {formatBytes(bytes)}
+        {files} {files === 1 ? 'file' : 'files'} · {formatBytes(bytes)}
       </span>
     </nav>
   );

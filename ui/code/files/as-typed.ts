@@ -2,12 +2,15 @@ import { type Language, syntaxTree } from '@codemirror/language';
 import type { EditorState, Extension } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 
+/** What languages call a text in quotes. An empty one may be an error: Java's `''`. */
+const QUOTED = /string|quoted|attributeValue|char|rune|⚠/i;
+
 /** A quote within a text in other quotes is one, and none that opens: `"'"`. */
 export const quotesInTexts = EditorView.inputHandler.of((view, from, to, text, insert) => {
   const { state } = view;
   if (from !== to || !/^["'`]$/.test(text) || state.sliceDoc(from, from + 1) === text) return false;
   const around = syntaxTree(state).resolveInner(from, -1);
-  if (!/String|AttributeValue/.test(around.name) || around.from === from || around.to === from) return false;
+  if (!QUOTED.test(around.name) || around.from === from || around.to === from) return false;
   view.dispatch(insert());
   return true;
 });

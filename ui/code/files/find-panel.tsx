@@ -17,6 +17,7 @@ import { createRoot } from 'react-dom/client';
 /** Finding and replacing in the editor, in the product's own controls. */
 export const findPanel = search({
   top: true,
+  literal: true,
   createPanel(view): Panel {
     const dom = document.createElement('div');
     const root = createRoot(dom);
@@ -66,8 +67,9 @@ const SWITCHES = [
 function FindBar({ view, query, hasResults }: { view: EditorView; query: SearchQuery; hasResults: boolean }) {
   const change = (values: Partial<SearchQuery>) => {
     const { search: text, replace, caseSensitive, wholeWord, regexp } = query;
-    const next = new SearchQuery({ search: text, replace, caseSensitive, wholeWord, regexp, ...values });
-    view.dispatch({ effects: setSearchQuery.of(next) });
+    const next = { search: text, replace, caseSensitive, wholeWord, regexp, ...values };
+    // Elsewhere than in an expression "\n" is what stands there, as in the path of a file.
+    view.dispatch({ effects: setSearchQuery.of(new SearchQuery({ ...next, literal: !next.regexp })) });
   };
   const close = () => {
     closeSearchPanel(view);

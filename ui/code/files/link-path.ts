@@ -1,4 +1,4 @@
-import { decodedPath, fileUrlToPath, isFilePosition } from '@varnok/shell/files/file-paths';
+import { decodedPath, fileUrlToPath } from '@varnok/shell/files/file-paths';
 
 function isRootedPath(text: string): boolean {
   return /^(?:[a-z]:[\\/]|\/)/i.test(text);
@@ -6,7 +6,8 @@ function isRootedPath(text: string): boolean {
 
 /** The file on this computer that a link of an agent names, if it names one. */
 export function resolveLinkPath(target: string, folder: string | undefined): string | undefined {
-  const path = withoutPosition(targetPath(target) ?? '');
+  // Before it is decoded: a name may have such signs, too.
+  const path = targetPath(withoutPosition(target)) ?? '';
   if (path === '') return undefined;
   if (isNetworkPath(path)) return folder && liesInside(path, folder) ? path : undefined;
   if (isRootedPath(path)) return path;
@@ -15,16 +16,20 @@ export function resolveLinkPath(target: string, folder: string | undefined): str
 
 function targetPath(target: string): string | undefined {
   if (/^file:/i.test(target)) return fileUrlToPath(target);
-  if (/^[a-z][a-z0-9+.-]*:/i.test(target) && !isRootedPath(target) && !isFilePosition(target)) return undefined;
-  return decodedPath(target) ?? target;
+  const path = decodedPath(target) ?? target;
+  return /^[a-z][a-z0-9+.-]*:/i.test(target) && !isRootedPath(path) ? undefined : path;
 }
 
 /** "#L10-L20", and ":12:5" behind an extension. */
 const LINES = /#L?(\d+)(?:-L?\d+)?$/i;
 const POSITION = /(?<=\.[^./\\:]+):(\d+)(?::\d+)?$/;
+/** "#set-up" behind an extension. Folders may be called "C#". */
+const HEADING = /(?<=\.[^./\\#]+)#[^./\\]*$/;
+/** "?raw", behind an extension too. */
+const QUERY = /(?<=\.\w+)\?.*$/s;
 
 function withoutPosition(path: string): string {
-  return path.replace(LINES, '').replace(POSITION, '').replace(/\?.*$/s, '');
+  return path.replace(LINES, '').replace(HEADING, '').replace(POSITION, '').replace(QUERY, '');
 }
 
 /** The first line that a link to a file names, counted from 1. */

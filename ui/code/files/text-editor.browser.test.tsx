@@ -265,6 +265,20 @@ test('Enter that chooses a word of an input method replaces nothing yet', async 
   await expect.element(editor).toHaveTextContent('汁');
 });
 
+test('whoever is back before their words are saved goes on behind them', async () => {
+  const { open, lookElsewhere } = await openFile('one\n');
+  writeText.mockImplementationOnce(async (_path, text) => {
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    disk = { text, modified: 9 };
+    return 9;
+  });
+  await userEvent.keyboard('my ');
+  await lookElsewhere();
+  await open();
+  await userEvent.keyboard('own ');
+  await expect.poll(() => disk.text).toBe('my own one\n');
+});
+
 test('a search without results says so, also when they come or go by typing', async () => {
   await openFile('soup');
   await userEvent.keyboard('{Control>}f{/Control}');
@@ -276,12 +290,24 @@ test('a search without results says so, also when they come or go by typing', as
   await expect.element(page.getByText('No results')).not.toBeInTheDocument();
 });
 
+test('a search finds signs as they stand there', async () => {
+  await openFile(String.raw`lines.split('\n')`);
+  await userEvent.keyboard('{Control>}f{/Control}');
+  await page.getByRole('textbox', { name: 'Find' }).fill(String.raw`'\n'`);
+  await page.getByRole('textbox', { name: 'Replace' }).fill(String.raw`'\t'`);
+  await page.getByRole('button', { name: 'All' }).click();
+  await expect.poll(() => disk.text, { timeout: 5000 }).toBe(String.raw`lines.split('\t')`);
+});
+
 test.each([
   ['menu.py', '"""Adds."""'],
   ['menu.py', "r'''Adds.\n'''"],
   ['menu.py', 'f("a", \'b\')'],
   ['menu.py', 'f("\'", \'"\')'],
   ['menu.py', '""""One" of "two"."""'],
+  ['Menu.java', "char c = '\"';"],
+  ['menu.sh', "tr -d '\"'"],
+  ['menu.yaml', 'a: "\'"'],
   ['page.html', '<p class="a">Write <br> to us.</p>'],
   ['page.xml', '<p>Write <b/> to us.</p>'],
   ['page.tsx', '(<p>Write <><b /></> to us.</p>)'],
@@ -313,6 +339,16 @@ test('“Load new text” takes back only the words that both sides changed', as
   await userEvent.click(page.getByRole('button', { name: 'Load new text' }));
   await expect.poll(() => disk.text).toBe('ONE\ntwo\n\nA new paragraph.');
   await expect.element(editor).toHaveTextContent('ONEtwoA new paragraph.');
+});
+
+test('the window closes once words are saved, or kept until the user has answered', async () => {
+  await openFile('one\n');
+  const mayClose = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  othersWrite('theirs\n');
+  await userEvent.keyboard('my ');
+  expect(mayClose()).toBe(false);
+  await expect.element(page.getByRole('button', { name: 'Keep mine' })).toBeVisible();
+  expect(mayClose()).toBe(true);
 });
 
 test('whoever takes back their words gets those of the others', async () => {

@@ -58,6 +58,8 @@ export interface TextSync {
   /** Lets go of what isn't saved. */
   discard: () => Promise<void>;
   hasUnsaved: () => boolean;
+  /** For a page that ends: what waits for the user's answer is kept at once. False while there is something to save. */
+  saveOrKeep: () => boolean;
   /** Saves what is left. False when it could not be saved: it is kept, and opening the file shows it again. */
   close: () => Promise<boolean>;
 }
@@ -79,14 +81,19 @@ export const readFailure = (reason: unknown) => (isMissing(reason) ? 'There is n
 const openTexts = onFirstUse(() => {
   const texts = new Set<TextSync>();
   window.addEventListener('beforeunload', (event) => {
-    for (const sync of texts) void sync.save();
+    const areSaved = [...texts].map((sync) => sync.saveOrKeep());
     // The shell asks again in a moment; by then it is usually done.
-    if (hasTextsInMemory() || [...texts].some((sync) => sync.hasUnsaved())) event.preventDefault();
+    if (hasTextsInMemory() || areSaved.includes(false)) event.preventDefault();
   });
   return texts;
 });
 
+/** By file, what its last editor had still to save when it was left. */
+const lastSaves = new Map<string, Promise<void>>();
+
 export async function openText({ file, files, changed, change }: TextSyncOptions): Promise<TextSync> {
+  // Else the user's own words would come in as somebody else's, and might meet the next ones.
+  await lastSaves.get(file);
   const held = heldText(file);
   let disk: DiskText;
   /** Edits since `disk`: those being written, and those after them. */
@@ -328,8 +335,16 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
         change(changeSetBetween(text, editorText(disk.text)), { canUndo: true });
       }),
     hasUnsaved: () => unsaved() !== undefined || isHeld,
+    saveOrKeep() {
+      const isStuck = !sent && (question !== undefined || error !== undefined);
+      if (isStuck) hold();
+      else void sync.save();
+      return isStuck || !sync.hasUnsaved();
+    },
     async close() {
-      await sync.save();
+      const save = sync.save();
+      lastSaves.set(file, save);
+      await save;
       clearTimeout(holding);
       // A file that changes all the time is tried again, but the page may end before.
       hold();

@@ -1,7 +1,9 @@
-import { show } from '@varnok/shell/testing/show';
+import { settled, show } from '@varnok/shell/testing/show';
 import { strToU8, zipSync } from 'fflate';
+import { useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import { ZipFileView } from './archive-view';
 import { WordFileView } from './word-view';
 import './file-tab.css';
 
@@ -54,4 +56,25 @@ test('a document stays in its place, whatever its styles say', async () => {
   );
   await expect.element(page.getByText('Hello')).toBeVisible();
   expect(document.elementFromPoint(10, 10)?.closest('.file-desk')).toBeNull();
+});
+
+test.each([
+  ['document', WordFileView, 'Hello'],
+  ['archive', ZipFileView, 'word'],
+])('a broken %s is shown once it has been mended', async (_, View, shown) => {
+  let bytes = strToU8('no archive');
+  vi.spyOn(window, 'fetch').mockImplementation(async () => new Response(bytes, { status: 206 }));
+  let change = () => {};
+  const Changing = () => {
+    const [modified, setModified] = useState(1);
+    change = () => setModified(2);
+    const props = { modified, zoom: 1, active: true, openURL: vi.fn(), openCopy: vi.fn() };
+    return <View file="/c.docx" size={bytes.length} {...props} />;
+  };
+  await show(<Changing />);
+  await expect.element(page.getByRole('alert')).toBeVisible();
+  bytes = wordFile('Arial');
+  await settled(change);
+  await expect.element(page.getByText(shown, { exact: true })).toBeVisible();
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
 });

@@ -86,19 +86,24 @@ export function WordFileView({ file, size, modified, zoom, active, openURL }: Wo
   }, [scale]);
   useLeftPlace(scroller, file, active && pages !== undefined);
 
-  if (isTooLarge || hasFailed) {
+  if (isTooLarge) {
     return (
       <p className="file-note" role="alert">
-        {isTooLarge
-          ? 'This document is too large to show here. Open it with another app.'
-          : 'This document could not be read. Open it with another app.'}
+        This document is too large to show here. Open it with another app.
       </p>
     );
   }
   return (
     <div className="file-desk">
       <div ref={scroller} className="file-papers" tabIndex={0} role="region" aria-label="Document">
-        {!pages && <Skeleton className="file-skeleton" label="Opening document" shape="document" rows={4} />}
+        {!pages &&
+          (hasFailed ? (
+            <p className="file-note" role="alert">
+              This document could not be read. Open it with another app.
+            </p>
+          ) : (
+            <Skeleton className="file-skeleton" label="Opening document" shape="document" rows={4} />
+          ))}
         <div ref={place} className="file-document" style={{ zoom: scale, visibility: pages ? undefined : 'hidden' }} />
       </div>
     </div>

@@ -14,7 +14,7 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
   const { store, history, canvas } = useWorkspace();
   const notice = useWorkspaceState((state) => state.notice);
   const rewound = useWorkspaceState((state) => (state.rewound?.key === conversation ? state.rewound : undefined));
-  const keptIn = useWorkspaceState((state) => (state.keptIn?.key === conversation ? state.keptIn : undefined));
+  const keptIn = useWorkspaceState((state) => state.keptIn.get(conversation));
   const appIssue = useWorkspaceState((state) =>
     state.appIssue?.conversation === conversation ? state.appIssue : undefined,
   );

@@ -284,6 +284,8 @@ test('a worktree shows the canvases of its project, and an agent’s canvas open
     changedIds: [],
     actor: 'agent',
     agentId: 'b',
+    // Another one was in front last, elsewhere or until its tab was closed.
+    background: true,
     doc: shell.doc(),
   });
   await expect.element(page.getByRole('tab', { name: 'Orders' })).toBeVisible();

@@ -240,7 +240,7 @@ test('a new conversation changes its project and keeps what is being written', a
   await userEvent.keyboard('Draw icons');
   await button('shop').nth(1).click();
   await userEvent.keyboard('MEN{ArrowDown}{Enter}');
-  await expect.poll(() => host.asked('session.new').at(-1)).toEqual({ directory: '/work/menu' });
+  await expect.poll(() => host.asked('session.new').at(-1)).toEqual({ directory: '/work/menu', from: '/work/shop' });
   await expect.element(page.getByRole('heading', { name: /^What do you want to build in menu/ })).toBeVisible();
   await expect.element(composer).toHaveTextContent('Draw icons');
   await button('Remove project from draft').click();

@@ -91,6 +91,15 @@ test('whoever asks for a new conversation later gets one', async () => {
   expect(store.getState().active).toEqual({ folder, session: null });
 });
 
+test('where the files lie that an undo took away is told until the next message of that conversation', async () => {
+  stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
+  const { store, sending } = await startWorkspace({ folder: '/shop', session: 'a' });
+  const kept = { folder: '/undone/shop', files: 'a.txt' };
+  store.setState({ keptIn: new Map(['a', 'b'].map((key) => [key, kept])) });
+  await sending.send(message('Go on'));
+  expect([...store.getState().keptIn.keys()]).toEqual(['b']);
+});
+
 test('a message that fails leaves the thread and says why', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
   const { store, sending } = await startWorkspace({ folder: '/shop', session: 'a' });

@@ -244,8 +244,14 @@ export function createSending(options: SendingOptions) {
       },
     };
 
-    const { rewound, keptIn } = state;
-    store.setState({ notice: undefined, rewound: undefined, keptIn: undefined, appIssue: undefined });
+    const { rewound } = state;
+    const keptIn = state.keptIn.get(key);
+    store.setState({
+      notice: undefined,
+      rewound: undefined,
+      keptIn: withEntry(state.keptIn, key, undefined),
+      appIssue: undefined,
+    });
     const outcome = await deliver(delivery, message).catch((error: unknown) => {
       tellOfReturn(delivery, failure(error), { isSeenThere: false });
       return false;
@@ -256,7 +262,10 @@ export function createSending(options: SendingOptions) {
     } else {
       dropPending(delivery);
       // Only a message that arrived ends the time in which a rewind can be undone.
-      store.setState((now) => ({ rewound: now.rewound ?? rewound, keptIn: now.keptIn ?? keptIn }));
+      store.setState((now) => ({
+        rewound: now.rewound ?? rewound,
+        keptIn: withEntry(now.keptIn, key, now.keptIn.get(key) ?? keptIn),
+      }));
     }
     return outcome;
   };

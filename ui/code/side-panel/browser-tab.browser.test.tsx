@@ -59,7 +59,11 @@ test.each(['/shop/a b.html', '/shop/style.css'])(
     };
     Object.assign(bridge.browser, { action });
     Object.assign(bridge.files, { watch });
-    const root = createRoot(document.body.appendChild(document.createElement('div')));
+    const show = async () => {
+      const root = createRoot(document.body.appendChild(document.createElement('div')));
+      await settled(() => root.render(<BrowserTab tab={tab} folder="/shop" active comment={() => undefined} />));
+      return root;
+    };
     const url = 'file:///shop/a%20b.html#top';
     const state = {
       id: 'tab_2',
@@ -71,7 +75,7 @@ test.each(['/shop/a b.html', '/shop/style.css'])(
       files: ['file:///shop/style.css?2'],
     };
     const tab = { id: 'tab_2', kind: 'browser', url, state } as const;
-    await settled(() => root.render(<BrowserTab tab={tab} folder="/shop" active comment={() => undefined} />));
+    const root = await show();
     changed.get(file)?.();
     await expect.poll(() => action.mock.calls).toContainEqual(['tab_2', 'reload']);
     action.mockClear();
@@ -86,5 +90,12 @@ test.each(['/shop/a b.html', '/shop/style.css'])(
     await expect.poll(() => action.mock.calls).toContainEqual(['tab_2', 'reload']);
     await settled(() => root.unmount());
     expect(changed.size).toBe(0);
+    action.mockClear();
+    // While another product is shown.
+    const modified = Date.now() + 1;
+    Object.assign(bridge.files, { info: async (path: string) => ({ modified: path === file ? modified : 0 }) });
+    const next = await show();
+    await expect.poll(() => action.mock.calls, { timeout: 5000 }).toContainEqual(['tab_2', 'reload']);
+    await settled(() => next.unmount());
   },
 );

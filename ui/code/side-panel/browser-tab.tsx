@@ -27,6 +27,9 @@ const TOGETHER_MS = 50;
 /** What is being commented on, by tab: the user may look at another product meanwhile. */
 const commented = new Map<string, PickedElement>();
 
+/** By tab, when its page was seen last. While another product is shown, it lives on, but nobody watches its files. */
+const leftAt = new Map<string, number>();
+
 /** A page of the project is what its files say now, as in the editor beside it. */
 function useFreshPage(id: string, state: BrowserTabState | undefined, isPicking: boolean) {
   const [isStale, setStale] = useState(false);
@@ -40,12 +43,18 @@ function useFreshPage(id: string, state: BrowserTabState | undefined, isPicking:
       clearTimeout(timer);
       timer = window.setTimeout(() => setStale(true), TOGETHER_MS);
     };
-    const stops = files.split('\n').map((file) => desktop.files.watch(file, changed));
+    const paths = files.split('\n');
+    const stops = paths.map((file) => desktop.files.watch(file, changed));
+    const left = leftAt.get(id) ?? Infinity;
+    leftAt.delete(id);
+    const compare = async (file: string) => (await desktop.files.info(file)).modified > left && changed();
+    if (left < Infinity) for (const file of paths) void compare(file).catch(() => undefined);
     return () => {
       clearTimeout(timer);
       for (const stop of stops) stop();
     };
-  }, [files]);
+  }, [id, files]);
+  useEffect(() => () => void leftAt.set(id, Date.now()), [id]);
   useEffect(() => {
     // A new page would not know that an element is being chosen.
     if (!isStale || isPicking) return;

@@ -13,6 +13,7 @@ test.each([
   ['example.com', new Error('The folder is gone.'), 'example.com'],
   ['localhost:3000', files('localhost:3000'), 'localhost:3000'],
   ['cart', files('src/cart.ts'), 'file:///shop/src/cart.ts'],
+  ['über.md', files('U\u0308ber.md'), 'file:///shop/U\u0308ber.md'],
   // Deleted, with a text in it that couldn't be saved.
   ['gone.md', [], 'file:///shop/notes/gone.md'],
 ])('Enter right behind “%s” waits for the files of this name', async (typed, found, expected) => {

@@ -51,6 +51,9 @@ const TILES: readonly {
 ];
 const RECENT = 4;
 
+/** On disk an accent may be a sign of its own. */
+const asTyped = (name: string) => name.normalize().toLowerCase();
+
 /** What a new tab can become. */
 export function LaunchPage(props: LaunchPageProps) {
   const { id, folder, canvasFolder, open, openURL, openFile, background, active, revision } = props;
@@ -61,7 +64,7 @@ export function LaunchPage(props: LaunchPageProps) {
   const namesFiles = words !== '' && (!isUrl || mayBeFileName(words));
   /** A file is meant rather than a web site of the same name. */
   const meant = (found: readonly FileMatch[]) =>
-    found.find(({ path }) => !isUrl || baseName(path).toLowerCase() === words.toLowerCase());
+    found.find(({ path }) => !isUrl || asTyped(baseName(path)) === asTyped(words));
   const enter = (found: readonly FileMatch[]) => {
     const file = meant(found);
     if (file) openFile(file.uri);

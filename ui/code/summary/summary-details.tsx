@@ -2,6 +2,7 @@ import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { LineCounts } from '@varnok/shell/kit/line-counts';
 import { FilePathLabel } from '../files/file-path-label';
+import { counted } from '../steps/step-texts';
 import { ProgressRing } from '../thread/steps/progress-ring';
 import { lineTotals } from '../turns/diff-lines';
 import type { ContextUsage, PlanItem } from '../turns/plan-and-context';
@@ -50,7 +51,7 @@ export function SummaryDetails(props: SummaryDetailsProps) {
           <Icon name="arrow-left" />
         </button>
         <h2>{selected ? 'Preview' : SUMMARY_SECTION_TITLES[section]}</h2>
-        {section === 'sources' && !selected && <small>{sources.length} images</small>}
+        {section === 'sources' && !selected && <small>{counted(sources.length, 'image')}</small>}
         {section === 'changes' && <LineCounts a={additions} d={deletions} />}
         <span className="summary-space" />
         <CloseButton close={close} />

@@ -68,3 +68,11 @@ test('tells where the session stands, and each part opens into more', async () =
   await userEvent.keyboard('{Escape}');
   expect(actions.close).toHaveBeenCalledOnce();
 });
+
+test('whoever goes back from the only picture reads that there is one', async () => {
+  const rest = { folder: '/shop', name: 'shop', view: undefined, models: [], changes: [], ...actions };
+  await show(<SummaryPanel turns={[{ ...turn, pictures: [picture('a.png')] }]} {...rest} />);
+  await page.getByRole('button', { name: 'Open a.png' }).click();
+  await page.getByRole('button', { name: 'Back to sources' }).click();
+  await expect.element(page.getByText('1 image', { exact: true })).toBeVisible();
+});

@@ -105,7 +105,7 @@ function resourcesText({ action, resources }: Record<string, unknown>, folder: s
 }
 
 /** Signs that move the cursor or turn the direction of reading would hide what is there, so they show. */
-function asItIs(text: string): string {
+export function asItIs(text: string): string {
   return text.replace(
     /[\u0000-\u0008\u000b-\u001f\u007f-\u009f\u061c\u200b\u200e\u200f\u2028-\u202e\u2060-\u2069\ufeff]/g,
     (sign) => {

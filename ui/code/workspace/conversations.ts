@@ -95,7 +95,9 @@ export function createConversations(options: ConversationsOptions) {
     const isLatest = begin();
     try {
       await projects.ensureOpen(target);
-      await code.call('session.new', { directory: target });
+      const isMoved = keepDraft && store.getState().active.session === null;
+      const from = isMoved ? currentPlace(store.getState()).folder : undefined;
+      await code.call('session.new', { directory: target, ...(from && { from }) });
       if (!keepDraft) madeFolder = undefined;
       if (!isLatest()) return;
       // A message that is still on its way from here belongs to the conversation before.
@@ -127,9 +129,13 @@ export function createConversations(options: ConversationsOptions) {
     run(async () => {
       await request({ directory: folder, id });
       const { active } = store.getState();
-      // A worktree without its conversation leads nowhere; the project goes on.
       if (!stays && active.session === id) {
-        setActive({ folder: active.standalone ? null : (active.project ?? folder), session: null });
+        // A worktree without its conversation leads nowhere; the project goes on.
+        const next = active.standalone ? null : (active.project ?? folder);
+        // The host tells what a new conversation may do there. What is known is that of an earlier one.
+        const directory = next ?? (await draftFolder().catch(() => undefined));
+        if (directory) await code.call('session.new', { directory }).catch(() => {});
+        if (store.getState().active.session === id) setActive({ folder: next, session: null });
       }
       await refresh();
     });

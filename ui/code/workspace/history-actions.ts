@@ -93,7 +93,7 @@ export function createHistoryActions({ store, views, conversations, models, pane
   const giveBack = (place: DraftPlace, draft: RestoreDraft, rewound?: WorkspaceState['rewound']) => {
     const { key, draftKey } = place;
     if (draft.notice) notify(draft.notice);
-    store.setState({ rewound, keptIn: draft.keptIn && { key, ...draft.keptIn } });
+    store.setState((now) => ({ rewound, keptIn: withEntry(now.keptIn, key, draft.keptIn) }));
     takenBack.set(key, { draftKey, draft, before: standing(place) });
     restoreDraft(draftKey, draft);
   };
@@ -123,7 +123,7 @@ export function createHistoryActions({ store, views, conversations, models, pane
         return true;
       });
       if (!isDone) return;
-      store.setState({ rewound: undefined, keptIn: undefined });
+      store.setState(({ keptIn }) => ({ rewound: undefined, keptIn: withEntry(keptIn, key, undefined) }));
       const back = takenBack.get(key);
       if (!back) return;
       const { before } = back;
@@ -159,8 +159,8 @@ export function createHistoryActions({ store, views, conversations, models, pane
           code.call('session.revert', { ...task, id: String(prepared.id) }),
         );
         const draft = readRestoreDraft(answer);
-        const files = Array.isArray(prepared.files) ? prepared.files.length : 0;
-        if (draft) giveBack(place, draft, { key, files });
+        const planned = Array.isArray(prepared.files) ? prepared.files.length : 0;
+        if (draft) giveBack(place, draft, { key, files: draft.restored ?? planned });
       }),
     fork: (message: string) =>
       run(async () => {

@@ -83,7 +83,9 @@ export function followShellTabs({ store, views, panels }: PanelEventsOptions): v
       const known = panel.tabs.find((tab) => tab.kind === 'canvas' && tab.canvasId === canvasId);
       if (known) return { ...panel, tabs: panel.tabs.map((tab) => (tab === known ? { ...known, name } : tab)) };
       const tab = { kind: 'canvas' as const, canvasId, name };
-      return background || isWrittenIn(place) ? addBehind(panel, tab) : openSidePanelTab(panel, tab);
+      // The shell goes by the canvas that was in front last, and its tab may be closed.
+      const isBehind = background && panel.tabs.some(({ kind }) => kind === 'canvas');
+      return isBehind || isWrittenIn(place) ? addBehind(panel, tab) : openSidePanelTab(panel, tab);
     });
   });
 }

@@ -68,13 +68,13 @@ export interface WorkspaceState extends PlaceFacts {
   pending: ReadonlyMap<string, { id: string; text: string }>;
   /** What an undo, a redo or a rewind in flight is called. */
   rewinding: ReadonlyMap<string, string>;
+  /** Where lies what an undo or a rewind took away. */
+  keptIn: ReadonlyMap<string, NonNullable<RestoreDraft['keptIn']>>;
 
   /** `conversation` is the key of the conversation whose message an app stopped. */
   appIssue: (AppIssue & { conversation: string }) | undefined;
   busyFolder: BusyFolderQuestion | undefined;
   rewound: { key: string; files: number } | undefined;
-  /** Where lies what an undo or a rewind of a conversation took away. */
-  keptIn: (NonNullable<RestoreDraft['keptIn']> & { key: string }) | undefined;
   /** By folder. */
   panels: ReadonlyMap<string, SidePanelState>;
   /** Of the side panel, in pixels. */
@@ -129,7 +129,7 @@ export function createWorkspaceStore(panels: WorkspaceState['panels']): Workspac
     appIssue: undefined,
     busyFolder: undefined,
     rewound: undefined,
-    keptIn: undefined,
+    keptIn: new Map(),
     panels,
     panelWidth: readWidth('panelWidth'),
     canvasExpanded: false,

@@ -7,7 +7,7 @@ import { draftOf } from '../drafts/drafts';
 import { readDraftImages, writeDraftImages } from '../drafts/image-drafts';
 import { endVisit, startWorkspace } from '../testing/start-workspace';
 import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
-import { conversationKey } from './current-session';
+import { conversationKey, currentPlace, NEW_CONVERSATION } from './current-session';
 import { migrateFolderDrafts } from './draft-migration';
 import { newTabId } from './panel-tabs';
 
@@ -136,6 +136,19 @@ test('a side question that failed is asked again in its place, and all of them g
   panels.closeActiveTab();
   panels.openTab({ kind: 'side' });
   expect(asked()).toEqual([]);
+});
+
+test('what comes after a conversation that goes may do what the host says, not what the one before began with', async () => {
+  const host = stubHost({ rows });
+  const tellDraft = (mode: 'plan' | 'build') => host.show('', '/shop', { session: null }, { mode });
+  const { store, views, conversations } = await startWorkspace(NEW_CONVERSATION);
+  await conversations.create('/shop');
+  tellDraft('plan');
+  await conversations.open('/shop', 'a');
+  host.answers['session.new'] = () => tellDraft('build');
+  await conversations.archive('/shop', 'a');
+  const { key } = currentPlace(store.getState());
+  expect([key, views.newest(key)?.mode]).toEqual(['draft:/shop', 'build']);
 });
 
 test('six sessions at rest are kept beside the open one, and all that work', async () => {
@@ -297,10 +310,10 @@ test('undo asks for an empty draft and gives the words back; redo takes them awa
   expect(store.getState().restores.get('a')).toMatchObject({ text: 'Fix the cart' });
   host.answers['session.redo'] = new Error('Take that change back, then try again.');
   await history.redo();
-  expect(store.getState().keptIn?.folder).toBe('/undone/shop');
+  expect(store.getState().keptIn.get('a')?.folder).toBe('/undone/shop');
   host.answers['session.redo'] = undefined;
   await history.redo();
-  expect(store.getState().keptIn).toBe(undefined);
+  expect(store.getState().keptIn.size).toBe(0);
   // The composer takes it only while it still holds what was restored.
   expect(store.getState().restores.get('a')).toMatchObject({ text: '', instead: { text: 'Fix the cart' } });
 
@@ -329,11 +342,15 @@ test('a rewind concerns the session it was asked for, and no words written meanw
   const { store, history, conversations } = await startWorkspace({ folder: '/shop', session: 'a' });
   const [first, second] = [heldAnswer(), heldAnswer()];
   host.answers['session.prepareRevert'] = first.answer;
-  host.answers['session.revert'] = { text: 'Fix' };
+  host.answers['session.revert'] = { text: 'Fix', restored: 1 };
   const rewinding = history.rewind('msg_1');
   await conversations.open('/shop', 'b');
-  first.give({ id: 'msg_1', files: [] });
+  first.give({ id: 'msg_1', files: ['done.txt', 'left.txt'] });
   await rewinding;
+  expect(store.getState().rewound?.files).toBe(1);
+  // Whatever begins there, be it a command: nothing leads back any more.
+  host.show('a', '/shop', {}, { working: true });
+  expect(store.getState().rewound).toBeUndefined();
   // A fork has messages of the same ids.
   expect(host.asked('session.revert')).toEqual([{ directory: '/shop', session: 'a', id: 'msg_1' }]);
   expect([...store.getState().restores.keys()]).toEqual(['a']);

@@ -22,7 +22,9 @@ export function localFileUrl(path: string, modified?: number): string {
 }
 
 export function pathToFileUrl(path: string): string {
-  const segments = path.replaceAll('\\', '/').replace(/^\/+/, '').split('/');
+  // Only Windows parts folders by backslashes. Elsewhere they belong to a name, of files out of its archives for example.
+  const slashed = path.startsWith('/') ? path : path.replaceAll('\\', '/');
+  const segments = slashed.replace(/^\/+/, '').split('/');
   const encoded = segments.map((segment, at) =>
     at === 0 && /^[a-z]:$/i.test(segment) ? segment : encodeURIComponent(segment),
   );

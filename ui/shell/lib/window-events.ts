@@ -6,8 +6,8 @@ interface WindowEvents {
   'varnok-code-appearance': undefined;
   /** Name or photo of the account were saved. */
   'varnok-profile': undefined;
-  /** An answer in Chat is complete. */
-  'varnok-response-settled': { conversation: string; title: string };
+  /** An answer in Chat is complete, or has failed. */
+  'varnok-response-settled': { conversation: string; title: string; failed?: boolean };
 
   /** Absolute path of a file to open in a tab, or that with a line to show, counted from 1. */
   'varnok:open-file': string | { path: string; line: number };

@@ -68,6 +68,10 @@ test.each([
     'two bytes a letter',
     new Uint8Array(Uint16Array.from('\ufeffCafé,00123\n"a\nb",=1+1', (s) => s.charCodeAt(0)).buffer),
   ],
+  [
+    'two bytes a letter, the other way round',
+    Uint8Array.from([...'\ufeffCafé,00123\n"a\nb",=1+1'].flatMap((s) => [s.charCodeAt(0) >> 8, s.charCodeAt(0) & 255])),
+  ],
 ])('values of a text table stay as they are written, in %s', async (_, bytes) => {
   const { cells } = await readSheetBook(bytes, 'prices.CSV');
   expect(cells(0, { from: { row: 0, column: 0 }, to: { row: 2, column: 2 } })).toEqual([

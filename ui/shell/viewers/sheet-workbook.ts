@@ -116,9 +116,10 @@ async function readBook(bytes: Uint8Array, extension: string): Promise<WorkBook>
   return read(bytes, OPTIONS);
 }
 
-/** Spreadsheet programs write texts in three ways, and only one of them says so. */
+/** Spreadsheet programs write texts in several ways, and only those with two bytes a letter say so. */
 function decodeText(bytes: Uint8Array): string {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes);
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
   } catch {

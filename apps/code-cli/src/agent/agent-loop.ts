@@ -38,10 +38,13 @@ export async function runTurn(turn: Turn): Promise<void> {
   const scope = { host, session };
   let idle = 0;
   let last = '';
+  let makesRoom = true;
   for (let step = 0; ; step++) {
     const model = await host.models.choose(session.records.choice);
     signal.throwIfAborted();
-    if (host.settings.current.compaction && isNearlyFull(session, model.entry)) await compact(turn, model);
+    if (makesRoom && host.settings.current.compaction && isNearlyFull(session, model.entry)) {
+      makesRoom = await makeRoom(turn, model);
+    }
     const offered = await toolsFor(scope);
     const { tools } = offered;
     const message = await askModel(turn, model, offered, step);
@@ -61,6 +64,18 @@ export async function runTurn(turn: Turn): Promise<void> {
       session.keep({ message: reminder });
     }
     signal.throwIfAborted();
+  }
+}
+
+/** Compacts in time. Where that fails the next request may still fit, or tells what is wrong. */
+async function makeRoom(turn: Turn, model: ChosenModel): Promise<boolean> {
+  try {
+    await compact(turn, model);
+    return true;
+  } catch {
+    turn.signal.throwIfAborted();
+    turn.session.show({ compactionFailed: false });
+    return false;
   }
 }
 
@@ -97,7 +112,7 @@ async function askModel(
       const overflow = isOverflow(error) && host.settings.current.compaction && !shortened;
       const pause = retryPause(error, attempt, session);
       if (!overflow && pause === undefined) {
-        if (error instanceof ModelError) failReply(session, message, error);
+        if (error instanceof ModelError) failReply(session, message, error, half);
         else dropReply(session, message, half);
         throw error;
       }
@@ -106,7 +121,10 @@ async function askModel(
       host.emit('canvas.step.discarded', { assistantMessageID: message.id, sessionID: session.id });
       if (overflow) {
         shortened = true;
-        await compact(turn, model);
+        const open = brokenReply(session);
+        // Where there is nothing else to shorten, the text itself is.
+        const isAlone = goesOn && session.visible().every(({ id }) => id === turn.id || id === open?.id);
+        await compact(turn, model, isAlone ? undefined : open);
         continue;
       }
       session.show({ retrying: true });

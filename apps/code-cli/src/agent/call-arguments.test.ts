@@ -31,6 +31,7 @@ test.each([
   ['{"path":"a"', false, /no valid JSON.* after: \{"path":"a"$/],
   ['{"path":"a" "limit":1}', false, /after: \{"path":"a"$/],
   ['{"path":"a', true, /cut off/],
+  ['', true, /cut off/],
   ['[1]', false, /JSON object/],
 ])('says what is wrong with %j', (json, isCutOff, words) => {
   expect(() => readArguments(json, { properties }, isCutOff)).toThrow(words);

@@ -5,7 +5,7 @@ type Members = Record<string, unknown>;
 
 /** The arguments that a model wrote for a call. Slips with one possible meaning are put right; the others are told. */
 export function readArguments(json: string, schema: Members = {}, isCutOff = false): Members {
-  if (json.trim() === '' || json.trim() === 'null') return {};
+  if ((json.trim() === '' && !isCutOff) || json.trim() === 'null') return {};
   let value: unknown;
   try {
     value = parse(json);

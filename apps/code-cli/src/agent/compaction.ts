@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ChatMessage, ChatRequest } from '@varnok/common/model-client';
 import type { ModelEntry } from '@varnok/desktop/shared/code-records';
+import type { AssistantMessage } from '@varnok/desktop/shared/session-records';
 import type { Session } from '../sessions/session';
 import type { Turn } from './agent-loop';
 import { conversation } from './conversation';
@@ -44,14 +45,23 @@ export function isNearlyFull(session: Session, model: ModelEntry | undefined): b
   return input + output + reasoning + cache.read + cache.write > FULL * model.context;
 }
 
-/** Puts a digest in the place of everything so far. What the user sees stays as it is. */
-export async function compact(turn: Omit<Turn, 'checkpoints'>, model: ChosenModel): Promise<void> {
+/**
+ * Puts a digest in the place of everything so far, except half a text that is about to be finished. What the
+ * user sees stays as it is.
+ */
+export async function compact(
+  turn: Omit<Turn, 'checkpoints'>,
+  model: ChosenModel,
+  half?: AssistantMessage,
+): Promise<void> {
   const { host, session, signal } = turn;
-  const last = session.visible().findLast((message) => message.type !== 'user' || message.id !== turn.id);
+  const last = session.visible().findLast(({ id }) => id !== turn.id && id !== half?.id);
   if (!last) return;
   session.show({ compacting: true, compactionFailed: false });
   try {
-    const text = await writeNotes(turn, model, await conversation({ host, session }, model.entry?.context));
+    const said = await conversation({ host, session }, model.entry?.context);
+    if (half) said.pop();
+    const text = await writeNotes(turn, model, said);
     signal.throwIfAborted();
     if (!text.trim()) throw new Error('The model gave no summary. Try again or choose another model.');
     session.keep({ set: { digest: { after: last.id, text } } });

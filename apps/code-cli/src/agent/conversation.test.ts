@@ -18,3 +18,17 @@ test('of the pictures that a tool answers, the model gets those it can take', as
   expect(answer?.content).toContain('of a kind that you can’t see');
   expect(pictures?.content).toEqual([{ type: 'image_url', image_url: { url: photo } }]);
 });
+
+test('a picture goes out as what it is, whatever its file was called', async () => {
+  const picture = (data: string) => ({ name: 'photo.png', mime: 'image/png', data });
+  const files = [picture('/9j/4AAQ'), picture('PGh0bWw+'), picture('UklGRiQAAABXRUJQ')];
+  const message: Message = { type: 'user', id: 'msg_1', text: 'Look', files, time: { created: 0 } };
+  const scope = { session: { visible: () => [message], records: {} } } as unknown as ToolScope;
+  const [sent] = await conversation(scope);
+  expect(sent?.content).toEqual([
+    { type: 'text', text: 'Look' },
+    { type: 'image_url', image_url: { url: 'data:image/jpeg;base64,/9j/4AAQ' } },
+    { type: 'text', text: '(A file of a kind that you can’t see)' },
+    { type: 'image_url', image_url: { url: 'data:image/webp;base64,UklGRiQAAABXRUJQ' } },
+  ]);
+});

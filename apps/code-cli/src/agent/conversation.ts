@@ -7,7 +7,7 @@ import { shownPath } from '../files/paths';
 import { inlineText, otherFiles, pictures } from '../sessions/attachments';
 import type { Session } from '../sessions/session';
 import { firstAnswer, type ToolScope } from '../tools/tool';
-import { hiddenPictures, splitContent } from './shown-pictures';
+import { hiddenPictures, seenPicture, splitContent, UNSEEN } from './shown-pictures';
 
 /** The longest answer of a tool that the model gets whole; the page shows all of it. */
 const MAX_RESULT = 80_000;
@@ -73,7 +73,10 @@ async function userMessage(scope: ToolScope, message: UserMessage) {
     if (text) texts.push(`<skill name=${JSON.stringify(skill.name ?? skill.id)}>\n${text}\n</skill>`);
   }
   const text = texts.filter(Boolean).join('\n\n');
-  const images = pictures(message).map(({ mime, data }) => pictureOf(`data:${mime};base64,${data}`));
+  const images = pictures(message).map(({ data = '' }) => {
+    const picture = seenPicture(data);
+    return picture ? pictureOf(picture) : { type: 'text' as const, text: UNSEEN };
+  });
   const content: ChatContent = images.length > 0 ? [{ type: 'text', text }, ...images] : text;
   return { role: 'user' as const, content };
 }

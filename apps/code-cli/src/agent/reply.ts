@@ -17,12 +17,16 @@ const DELTA_MS = 40;
 /** A long reply is kept now and then while it comes, ever more rarely: each time it is written whole. */
 const KEEP_MS = 2000;
 
+const halfOf = (half: AssistantMessage): AssistantMessage['content'] => [
+  { type: 'text', id: 'txt_0', text: textOf(half) },
+];
+
 /** `half` is a text that broke off, whose place the reply takes. */
 export const newReply = ({ id, effort }: ChosenModel, half?: AssistantMessage): AssistantMessage => ({
   type: 'assistant',
   id: half?.id ?? newMessageId(),
   model: { providerID: 'varnok', id, ...(effort ? { variant: effort } : {}) },
-  content: half ? [{ type: 'text', id: 'txt_0', text: textOf(half) }] : [],
+  content: half ? halfOf(half) : [],
   time: { created: Date.now() },
 });
 
@@ -166,11 +170,14 @@ export function dropReply(session: Session, message: AssistantMessage, half?: As
   session.keepIfPossible(left ? { message: left } : { cut: message.id });
 }
 
-/** A reply that failed for good keeps its words, but none of its unfinished calls. */
-export function failReply(session: Session, message: AssistantMessage, error: ModelError): void {
+/** A reply that failed for good keeps its words, or those of `half` a text before it, but none of its unfinished calls. */
+export function failReply(session: Session, message: AssistantMessage, error: ModelError, half?: AssistantMessage) {
   settleText(session, message);
-  // It had said what it wanted to.
-  if (message.content.some((part) => part.type === 'tool')) message.finish = 'tool_calls';
+  if (message.content.some((part) => part.type === 'tool')) {
+    if (half) message.content = halfOf(half);
+    // It had said what it wanted to.
+    else message.finish = 'tool_calls';
+  }
   message.content = message.content.filter((part) => part.type === 'text' && part.text);
   if (error.message) message.content.push({ type: 'text', id: NOTICE_PART, text: error.message });
   message.error = error.failure;

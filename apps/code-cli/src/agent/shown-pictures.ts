@@ -19,15 +19,32 @@ export function hiddenPictures(messages: readonly Message[]): ReadonlySet<ToolPa
   return new Set(pictured.slice(0, hidden));
 }
 
-/** Pictures that models take. With another, a server refuses the whole conversation. */
-const SEEN = /^data:image\/(png|jpeg|gif|webp);/;
+/**
+ * Pictures that models take, by how their Base64 begins. With another kind, or one that isn't what it is called, a
+ * server refuses the whole conversation, and many a photo.jpg from the web is a WebP or AVIF picture.
+ */
+const KINDS: readonly (readonly [type: string, begin: RegExp])[] = [
+  ['image/png', /^iVBORw0KGgo/],
+  ['image/jpeg', /^\/9j\//],
+  ['image/gif', /^R0lGOD/],
+  ['image/webp', /^UklGR.{7}RUJQ/],
+];
+export const UNSEEN = '(A file of a kind that you can’t see)';
+
+/** The address of a picture in Base64, under its true type; nothing for what models don't take. */
+export function seenPicture(data: string): string | undefined {
+  const [type] = KINDS.find(([, begin]) => begin.test(data)) ?? [];
+  return type && `data:${type};base64,${data}`;
+}
 
 export function splitContent(content: string | ToolContent[] | undefined): { said: string; images: string[] } {
   if (typeof content === 'string') return { said: content, images: [] };
-  const isSeen = (item: ToolContent) => item.type === 'file' && SEEN.test(item.uri);
-  const said = (content ?? []).flatMap((item) =>
-    item.type === 'text' ? [item.text] : isSeen(item) ? [] : ['(A file of a kind that you can’t see)'],
-  );
-  const images = (content ?? []).flatMap((item) => (item.type === 'file' && isSeen(item) ? [item.uri] : []));
+  const said: string[] = [];
+  const images: string[] = [];
+  for (const item of content ?? []) {
+    const image = item.type === 'file' && seenPicture(item.uri.replace(/^data:[^,]*,/, ''));
+    if (image) images.push(image);
+    else said.push(item.type === 'text' ? item.text : UNSEEN);
+  }
   return { said: said.join('\n'), images };
 }

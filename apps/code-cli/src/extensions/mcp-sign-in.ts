@@ -147,7 +147,8 @@ export const signIns = perHost((host: CodeHost): SignIns => {
     // One after another: a refresh token often counts only once.
     token: (target) =>
       queue.run(keyOf(target), async () => {
-        const entry = (await known.read())[keyOf(target)];
+        const key = keyOf(target);
+        const entry = (await known.read())[key];
         if (!entry) return undefined;
         const { token, client, tokens } = entry;
         if (tokens.expires === undefined || tokens.expires - EARLY_MS > Date.now()) return tokens.access;
@@ -159,12 +160,13 @@ export const signIns = perHost((host: CodeHost): SignIns => {
             refresh_token: refresh,
             resource: target.config.url,
           }));
-        if (!renewed) {
-          await forget(target);
-          return undefined;
-        }
-        await keep(keyOf(target), token, client, { refresh, ...renewed });
-        return renewed.access;
+        await known.change((old) => {
+          // The user may have signed out meanwhile, or in anew.
+          if (old[key] !== entry) return old;
+          const { [key]: _, ...others } = old;
+          return renewed ? { ...others, [key]: { token, client, tokens: { refresh, ...renewed } } } : others;
+        });
+        return (await known.read())[key]?.tokens.access;
       }),
     async need(target, challenge) {
       challenges.set(keyOf(target), challenge);

@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process';
-import { access, appendFile, mkdir, readdir, rm, utimes, writeFile } from 'node:fs/promises';
+import { access, appendFile, mkdir, readdir, realpath, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { expect, test } from 'vitest';
 import { rememberFolder } from './folder-memory';
-import { changedFiles } from './git';
+import { changedFiles, findRepository } from './git';
 import { projectFiles } from './project-files';
 
 test('changed files are named from the folder they are asked for, and only so many', async () => {
@@ -26,6 +26,13 @@ test('a repository whose settings name another folder as its files tells nothing
   run('config', 'core.worktree', other);
   for (const place of [folder, other]) await writeFile(join(place, `${place === other}.txt`), '');
   expect([await changedFiles(folder, 9), await projectFiles(folder)]).toEqual([undefined, ['false.txt']]);
+});
+
+test('a repository is found in a folder whose name has a line end', async () => {
+  const folder = join(await testFolder(), 'shop\nold');
+  await mkdir(folder);
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+  expect(await findRepository(folder)).toMatchObject({ top: await realpath(folder), objectFormat: 'sha1' });
 });
 
 test('a repository that came from elsewhere runs no program when its files are looked at', async () => {

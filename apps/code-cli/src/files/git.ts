@@ -90,12 +90,23 @@ export interface Repository {
   objectFormat: string;
 }
 
+const ABOUT_REPOSITORY = [
+  '--is-inside-work-tree',
+  '--show-toplevel',
+  '--absolute-git-dir',
+  '--git-common-dir',
+  '--show-object-format',
+];
+
 /** The repository a folder belongs to; undefined outside of one and without git. */
 export async function findRepository(directory: string): Promise<Repository | undefined> {
+  const ask = async (...what: string[]) =>
+    (await git(['rev-parse', ...what], { cwd: directory })).toString('utf8').replace(/\n$/, '');
   try {
-    const where = ['--show-toplevel', '--absolute-git-dir', '--git-common-dir', '--show-object-format'];
-    const out = await git(['rev-parse', '--is-inside-work-tree', ...where], { cwd: directory });
-    const [inside, top, folder, shared, objectFormat] = out.toString('utf8').split('\n');
+    let answers = (await ask(...ABOUT_REPOSITORY)).split('\n');
+    // A path may have line ends of its own.
+    if (answers.length > ABOUT_REPOSITORY.length) answers = await Promise.all(ABOUT_REPOSITORY.map((one) => ask(one)));
+    const [inside, top, folder, shared, objectFormat] = answers;
     // Its settings may name a working tree elsewhere.
     if (inside !== 'true' || !top || !folder || !shared || !objectFormat) return undefined;
     // Only newer versions of git can be asked for its absolute path.

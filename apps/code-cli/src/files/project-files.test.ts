@@ -29,6 +29,7 @@ test('the best file matches come first', () => {
   expect(rankFiles(files, 'composer', 3)).toEqual(['src/composer.ts', 'docs/composer-notes.md', 'src/com/pose/r.ts']);
   expect(rankFiles(files, '', 3)).toEqual(['README.md', 'docs/composer-notes.md', 'src/compose.ts']);
   expect(rankFiles(files, 'xyz', 9)).toEqual([]);
+  expect(rankFiles(['U\u0308ber.md'], 'üb', 9)).toEqual(['U\u0308ber.md']);
 });
 
 test.each([

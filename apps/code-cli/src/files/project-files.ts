@@ -120,9 +120,10 @@ export function globPattern(pattern: string): RegExp {
 
 /** Files whose path holds the letters of the query in order, best first. */
 export function rankFiles(files: readonly string[], query: string, count: number): string[] {
-  const letters = query.toLowerCase().replaceAll('\\', '/').trim();
+  // On disk an "ü" may be a "u" with two dots.
+  const letters = query.normalize().toLowerCase().replaceAll('\\', '/').trim();
   const ranked = files.flatMap((path) => {
-    const score = matchScore(path.toLowerCase(), letters);
+    const score = matchScore(path.normalize().toLowerCase(), letters);
     return score === undefined ? [] : [{ path, score }];
   });
   // Without a query it is a list to look through, and only its alphabet helps.

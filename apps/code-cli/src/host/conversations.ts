@@ -1,5 +1,6 @@
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import { filesMustRest } from '../sessions/history';
+import { giveBack } from '../sessions/sending';
 import type { Session } from '../sessions/session';
 import type { SessionSummary } from '../sessions/session-store';
 import type { CodeHost } from './code-host';
@@ -77,7 +78,11 @@ export function createConversations(host: CodeHost): Conversations {
       });
     },
     async archive(id) {
+      // It may have begun to work while it was read.
+      const session = host.waitingSends.of(id).length > 0 ? await sessions.open(id) : undefined;
       mustRest(id);
+      // Nobody would see their task. Whoever opens the session again finds them in its draft.
+      if (session) for (const message of host.waitingSends.of(id)) giveBack(session, message);
       host.views.forget(id);
       await Promise.all([update(id, { archived: true, unread: undefined }), host.waitingSends.forget(id)]);
     },

@@ -27,6 +27,8 @@ export interface Folders {
   /** Whether another task uses the folder, and whether a worktree would help. */
   execution(directory: string, session?: string): Promise<{ blocked: boolean; worktree: boolean }>;
   isBusy(directory: string, except?: string): boolean;
+  /** What a folder's draft was to start with, for a session that begins elsewhere. The next one here starts afresh. */
+  takeDraft(directory: string): Draft;
   /** A worktree was made for a project; a session given moves there. */
   useWorktree(directory: string, project: string, session?: Session): void;
   /** The project that a worktree belongs to; any other folder stands for itself. */
@@ -94,9 +96,12 @@ export function createFolders(host: CodeHost): Folders {
         permissions: permissions(directory),
         choice: { kind: 'auto', profile: 'balanced' },
       });
-      // The next one starts afresh.
-      drafts.delete(folderKey(directory));
+      // The next one starts afresh, and the user may be there already.
+      const wasChosen = drafts.has(folderKey(directory));
+      folders.takeDraft(directory);
+      if (session.records.standalone) folders.takeDraft(host.workspaces.draft);
       folders.show(session);
+      if (wasChosen) tellDraft(directory);
       return session;
     },
     async execution(directory, session) {
@@ -113,9 +118,13 @@ export function createFolders(host: CodeHost): Folders {
           ({ id, records }) =>
             !records.parent && id !== except && folderKey(records.directory) === folderKey(directory),
         ),
+    takeDraft(directory) {
+      const taken = draft(directory);
+      drafts.delete(folderKey(directory));
+      return taken;
+    },
     useWorktree(directory, project, session) {
       projects.set(folderKey(directory), project);
-      drafts.set(folderKey(directory), draft(project));
       if (!session) return;
       const left = folderKey(session.directory);
       if (current.get(left) === session.id) current.delete(left);

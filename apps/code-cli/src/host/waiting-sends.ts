@@ -18,7 +18,7 @@ export interface WaitingSends {
   cancel(id: string): Promise<void>;
   /** What waits for a session, but for a message that is on its way. */
   of(session: string): UserMessage[];
-  /** A session was deleted or archived; what waits for it has nowhere to go. */
+  /** A session was deleted or archived: nothing is sent there any more. */
   forget(session: string): Promise<void>;
   /** Sends what can go now; to be called whenever a task has ended. */
   send(): Promise<void>;

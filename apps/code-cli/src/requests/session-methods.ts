@@ -7,16 +7,7 @@ import { answerAside } from '../agent/side-question';
 import { openSubagent, subagentsOf } from '../agent/subagents';
 import type { CodeHost } from '../host/code-host';
 import { mustBeFolder } from '../host/folders';
-import {
-  directory,
-  folder,
-  folderSession,
-  type MethodGroup,
-  method,
-  modelChoice,
-  optional,
-  sentMessage,
-} from '../host/method';
+import { directory, folderSession, type MethodGroup, method, modelChoice, optional, sentMessage } from '../host/method';
 import { permissionProfile } from '../host/settings';
 import { changesBetween, filesMustRest, filesToRestore, fork, redo, stepBack, undo } from '../sessions/history';
 import { deliver, giveBack, hasArrived, userMessage } from '../sessions/sending';
@@ -83,8 +74,9 @@ export const sessionMethods = {
     await host.conversations.bringBack(id);
     host.folders.show(session);
   }),
-  'session.new': method(folder, async ({ directory }, host) => {
+  'session.new': method(v.object({ directory, from: optional(directory) }), async ({ directory, from }, host) => {
     await mustBeFolder(directory);
+    if (from) host.folders.changeDraft(directory, { permissions: undefined, ...host.folders.takeDraft(from) });
     host.folders.showDraft(directory);
   }),
   'session.rename': method(

@@ -358,8 +358,8 @@ test('redo brings back also what a copy of the session had taken back before the
   );
   const copy = sessionIn(folder, store).session;
   copy.keep(...session.changes.map((file) => ({ file })));
-  await undo(host, copy);
-  await undo(host, session);
+  // The user is told how many files each of them has restored.
+  expect([(await undo(host, copy)).restored, (await undo(host, session)).restored]).toEqual([1, 0]);
   await redo(host, session);
   expect(await read()).toBe('new');
 });

@@ -70,7 +70,8 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   const staged = await stillStaged(session, store, moves);
   const stashed = await restoreStashes(session, turns, stay.length + parts.length + merged.size === 0);
   const notice = undoNotice({ session, turns, plan, merged: [...merged], staged, stashed });
-  return { ...restoredDraft(message), ...(notice ? { notice } : {}), ...(keptIn ? { keptIn } : {}) };
+  const restored = moves.length;
+  return { ...restoredDraft(message), restored, ...(notice ? { notice } : {}), ...(keptIn ? { keptIn } : {}) };
 }
 
 /** Fails when it isn't known what the turns changed. */

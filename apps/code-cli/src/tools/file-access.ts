@@ -1,10 +1,11 @@
-import { readFile, realpath, stat } from 'node:fs/promises';
+import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { errorCode } from '@varnok/common/error-code';
 import { isInside } from '@varnok/common/is-inside';
 import { messageOf } from '@varnok/desktop/shared/values';
+import { statsOf } from '../files/modes';
 import { behindLinks } from '../files/paths';
 import { attachedPaths } from '../sessions/attachments';
 import { type ToolCall, ToolError } from './tool';
@@ -21,7 +22,10 @@ export async function reachFile(
   call: ToolCall,
 ): Promise<string> {
   if (typeof given !== 'string' || !given.trim()) throw new ToolError('Give the `path` of a file.');
-  const path = absolutePath(given.trim(), call.session.directory);
+  const exact = absolutePath(given, call.session.directory);
+  const path = statsOf(exact)
+    ? exact
+    : await pathOnDisk(absolutePath(given.trim(), call.session.directory), purpose === 'read');
   const place =
     purpose === 'delete' ? behindLinks(dirname(path)).then((above) => join(above, basename(path))) : behindLinks(path);
   const [target, root] = await Promise.all([place, behindLinks(call.session.directory)]);
@@ -61,6 +65,19 @@ function absolutePath(given: string, directory: string): string {
   if (given.startsWith('file://')) return fileURLToPath(given);
   if (given === '~' || given.startsWith('~/')) return join(homedir(), given.slice(1));
   return resolve(directory, given);
+}
+
+/**
+ * The path of a file that looks the same when there is none of this very name. An "ü" may be a "u" with two dots on
+ * disk, and a blank one of several kinds, but models write the usual ones. Blanks may be what a new file is to differ in.
+ */
+async function pathOnDisk(path: string, anyBlank: boolean): Promise<string> {
+  if (dirname(path) === path || statsOf(path)) return path;
+  const folder = await pathOnDisk(dirname(path), anyBlank);
+  const looks = (name: string) => (anyBlank ? name.replace(/\s/g, ' ') : name).normalize();
+  const wanted = basename(path);
+  const alike = (await readdir(folder).catch(() => [])).filter((name) => looks(name) === looks(wanted));
+  return join(folder, alike.length === 1 && alike[0] ? alike[0] : wanted);
 }
 
 /** A file system failure in words that say what to do. */

@@ -8,7 +8,7 @@ import { Session, type SessionChange, type SessionRecords } from '../sessions/se
 import { editFile, patchFiles, writeFile as writeWhole } from './change-files';
 import { readFile as readPath } from './read-file';
 import { runCommand } from './run-command';
-import { searchFiles } from './search-files';
+import { findFiles, searchFiles } from './search-files';
 import type { ToolCall } from './tool';
 
 let folder: string;
@@ -234,6 +234,18 @@ test('files of a project that was opened through a link have their short names',
   expect(await writeWhole.run({ path: 'a.txt', content: 'a' }, { ...call, session: openSession(link) })).toMatchObject({
     metadata: { files: [{ file: 'a.txt' }] },
   });
+});
+
+test('a file is found by a name that looks like its own, and none is made beside it', async () => {
+  const names = [' a.txt', 'Photo 1.04\u202fPM.txt', 'U\u0308ber.txt'];
+  for (const name of names) await writeFile(join(folder, name), 'text');
+  for (const path of [' a.txt', 'Photo 1.04 PM.txt', 'Über.txt']) {
+    expect((await readPath.run({ path }, call)).content).toBe('    1  text');
+  }
+  expect((await findFiles.run({ pattern: 'Ü*' }, call)).content).toBe('U\u0308ber.txt');
+  await writeWhole.run({ path: 'Über.txt', content: 'new' }, call);
+  expect(await read('U\u0308ber.txt')).toBe('new');
+  expect((await readdir(folder)).sort()).toEqual(names);
 });
 
 test('an old page that an agent declares to be in UTF-8 is, and the agent learns what it was in', async () => {

@@ -34,8 +34,7 @@ export const findFiles: Tool = {
   async run({ pattern, path }, call) {
     if (typeof pattern !== 'string' || !pattern.trim()) throw new ToolError('Give a `pattern`.');
     const { root, files } = await searched(path, call);
-    const matcher = globPattern(pattern.trim());
-    const found = files.filter((file) => matcher.test(file));
+    const found = matching(files, pattern.trim());
     const shown = found.slice(0, MAX_FOUND).map((file) => shownPath(call.session.directory, join(root, file)));
     if (found.length > shown.length) shown.push(`(and ${found.length - shown.length} more)`);
     return { content: shown.join('\n') || 'No file matches.' };
@@ -65,7 +64,7 @@ export const searchFiles: Tool = {
     const [inline = ''] = /^\(\?i\)/.exec(pattern) ?? [];
     const matches = lineMatcher(pattern.slice(inline.length), ignoreCase === true || inline !== '');
     const { root, files, single } = await searched(path, call);
-    const wanted = typeof only === 'string' && only ? files.filter((file) => globPattern(only).test(file)) : files;
+    const wanted = typeof only === 'string' && only ? matching(files, only) : files;
     const found: string[] = [];
     let length = 0;
     let isFull = false;
@@ -92,6 +91,12 @@ export const searchFiles: Tool = {
     return { content: found.join('\n') };
   },
 };
+
+/** On disk an "ü" may be a "u" with two dots. */
+function matching(files: readonly string[], pattern: string): string[] {
+  const matcher = globPattern(pattern.normalize());
+  return files.filter((file) => matcher.test(file.normalize()));
+}
 
 /** The files of a folder, or the one file given. */
 async function searched(path: unknown, call: ToolCall): Promise<{ root: string; files: string[]; single?: boolean }> {

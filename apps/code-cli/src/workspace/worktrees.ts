@@ -50,7 +50,14 @@ async function moveToWorktree(host: CodeHost, { directory, session: id, files, s
   }
   const folder = join(host.paths.data, 'worktrees', `run-${randomUUID()}`);
   handedOut(host).add(folder);
-  await checkOut(repository, folder, join(host.paths.cache, 'no-hooks'));
+  // The user may prepare the next conversation during a long checkout.
+  const draft = session ? undefined : host.folders.takeDraft(directory);
+  try {
+    await checkOut(repository, folder, join(host.paths.cache, 'no-hooks'));
+  } catch (error) {
+    if (draft) host.folders.changeDraft(directory, draft);
+    throw error;
+  }
   void removeUnused(host).catch(() => {});
 
   const target = join(folder, relative(repository.top, await realpath(directory)));
@@ -58,6 +65,7 @@ async function moveToWorktree(host: CodeHost, { directory, session: id, files, s
   // A message that waited may have begun during a long checkout.
   mustRest(session);
   host.folders.useWorktree(target, project, session);
+  if (draft) host.folders.changeDraft(target, draft);
   /** Where a path of the project lies in the worktree; what isn't committed stays where it is. */
   const moved = async (path: string) => {
     const real = await realpath(path).catch(() => path);

@@ -111,6 +111,7 @@ export function createAccount(options: AccountOptions): Account {
     async logout() {
       const result = await core.call('account.logout');
       dropAnswers();
+      known(false);
       return result;
     },
   };

@@ -74,7 +74,11 @@ export function appChannels(options: AppChannelsOptions): Handlers<AppChannel> {
     async 'account:logout'() {
       const result = await account.logout();
       // Behind the sign-in page nobody could see or stop what agents do. Their tasks can be resumed.
-      void code.current?.close();
+      // The page that is about to leave would ask at once for another host, which begins what waits.
+      const stop = shell.onPageGone(() => {
+        stop();
+        void code.current?.close();
+      });
       return result;
     },
 

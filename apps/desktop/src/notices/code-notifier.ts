@@ -50,6 +50,9 @@ function newsBetween(
 ): Pick<CodeNotice, 'kind' | 'body'> | undefined {
   if (now.waiting > before.waiting) return { kind: 'input', body: 'Code needs your input.' };
   if (!before.working || now.working || view.status !== 'ready') return undefined;
+  // Newest first: the user has stopped it, and knows.
+  const [last] = Array.isArray(view.messages) ? view.messages : [];
+  if (isRecord(last) && last.type === 'idle' && last.outcome === 'interrupted') return undefined;
   const failed = Boolean(view.error || view.executionFailed);
   return { kind: 'finished', body: failed ? 'The task stopped with an error.' : 'The task is finished.' };
 }

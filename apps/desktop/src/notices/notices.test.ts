@@ -37,6 +37,7 @@ test.each<[string, Step[], string[]]>([
     [{}, { working: false, view: { executionFailed: true } }],
     ['finished: The task stopped with an error.'],
   ],
+  ['a stop', [{}, { working: false, view: { messages: [{ type: 'idle', outcome: 'interrupted' }] } }], []],
   ['a lost connection', [{}, { working: false, view: { status: 'error' } }, { working: false }], []],
   ['a new host', [{}, { name: 'stopped' }, { working: false }], []],
 ])('%s', (_, steps, expected) => {

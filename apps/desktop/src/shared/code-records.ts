@@ -100,6 +100,8 @@ export interface RestoreDraft {
   /** With the files that they came from. */
   images?: (SentImage & { path?: string })[];
   attached?: { path: string; name: string; size: number; selected?: string; mention?: Mention }[];
+  /** How many files the step back has restored. */
+  restored?: number;
   /** What the user should know about the step back. */
   notice?: string;
   /** Where lies for a month what it took away and may not have been the agent's alone. */

@@ -112,7 +112,8 @@ interface PageRequests {
   'conversations.cancel': (message: MessageIn) => void;
 
   'session.open': (session: Folder & { id: string }) => void;
-  'session.new': (place: Folder) => void;
+  /** `from`: the folder in which the conversation was begun. What it may do stays as it was chosen there. */
+  'session.new': (place: Folder & { from?: string }) => void;
   'session.rename': (session: Folder & { id: string; title: string }) => void;
   'session.duplicate': (session: Folder & { id: string }) => string;
   'session.archive': (session: Folder & { id: string }) => void;

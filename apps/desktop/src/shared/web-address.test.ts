@@ -5,6 +5,7 @@ test.each([
   ['localhost:3000', 'http://localhost:3000/'],
   ['127.0.0.1/app?a=1', 'http://127.0.0.1/app?a=1'],
   [' example.com/Docs ', 'https://example.com/Docs'],
+  ['bücher.example/neu', 'https://xn--bcher-kva.example/neu'],
   ['HTTPS://example.com', 'https://example.com/'],
   ['file:///tmp/a.html', 'file:///tmp/a.html'],
   ['readme', undefined],

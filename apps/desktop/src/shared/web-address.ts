@@ -2,7 +2,7 @@ const MOST_CHARACTERS = 4096;
 
 const SCHEME = /^(?:https?|file):/i;
 const LOCAL = /^(?:localhost|127\.0\.0\.1|\[::1\])(?::\d+)?(?:\/|$)/i;
-const DOMAIN = /^[a-z\d-]+(?:\.[a-z\d-]+)+(?::\d+)?(?:\/|$)/i;
+const DOMAIN = /^[\p{L}\p{M}\p{N}-]+(?:\.[\p{L}\p{M}\p{N}-]+)+(?::\d+)?(?:\/|$)/u;
 
 /** The address that a typed text means, if it means one: "localhost:3000" as well as whole addresses. */
 export function normalizeAddress(input: string): string | undefined {

@@ -28,13 +28,15 @@ async function askSpeechServer({ wav }: Recording): Promise<string | undefined> 
   // Servers with several models want theirs for speech named, not the one that chats.
   const models = await listServerModels(server, signal).catch(() => []);
   const ids = models.map(({ id }) => String(id));
-  form.set('model', ids.find((id) => /whisper|transcri|speech/i.test(id)) ?? server.model ?? ids[0] ?? 'default');
+  const listener = ids.find((id) => /whisper|transcri|speech/i.test(id));
+  form.set('model', listener ?? server.model ?? ids[0] ?? 'default');
   try {
     const answer = await askServer(server, '/audio/transcriptions', form, signal);
     if (typeof answer?.text === 'string') return answer.text;
   } catch (error) {
     const status = error instanceof ModelError ? error.failure.response?.status : undefined;
-    if ([400, 404, 405, 422, 501].includes(status ?? 0)) return undefined;
+    // A model that listens may still mind this recording.
+    if ([404, 405, 501, ...(listener ? [] : [400, 422])].includes(status ?? 0)) return undefined;
     throw error;
   }
   throw new Error('The speech server gave no text.');

@@ -94,14 +94,14 @@ test('where nobody can listen the recording is not thrown away, unless it is sil
 });
 
 test('the model server is asked with its model for speech, unless it has none', async () => {
-  let offered = true;
+  let status = 200;
   const asked: string[] = [];
   const server = createServer(async (request, response) => {
     let body = '';
     for await (const piece of request) body += piece.toString('latin1');
     if (request.url === '/v1/models') return response.end('{"data":[{"id":"chatty"},{"id":"speech-1"}]}');
     asked.push(`${request.url} ${/name="model"\s+(\S+)/.exec(body)?.[1]} ${request.headers.authorization}`);
-    response.statusCode = offered ? 200 : 404;
+    response.statusCode = status;
     response.end('{"text":"Good morning"}');
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -110,8 +110,10 @@ test('the model server is asked with its model for speech, unless it has none', 
   vi.stubEnv('VARNOK_MODEL_KEY', 'key');
   const read = readRecording(Buffer.from(recording(1)));
   expect(read && (await transcribe(read))).toBe('Good morning');
-  offered = false;
+  status = 400;
+  await expect(read && transcribe(read)).rejects.toThrow('refused the request');
+  status = 404;
   await expect(read && transcribe(read)).rejects.toThrow('No speech recognition is set up.');
-  expect(asked).toEqual(Array(2).fill('/v1/audio/transcriptions speech-1 Bearer key'));
+  expect(asked).toEqual(Array(3).fill('/v1/audio/transcriptions speech-1 Bearer key'));
   server.close();
 });

@@ -22,8 +22,10 @@ export function nameFiles(
     const newest = versions.findLast(({ id }) => ids.has(id));
     for (const [at, file] of versions.entries()) {
       if (!ids.has(file.id)) continue;
+      // Models write an "ü" as one sign and all blanks alike, whatever the system had that named the file.
+      const plain = file.name.normalize().replace(/\s/g, ' ');
       // The user sees the same numbers.
-      const wanted = file === newest ? file.name : `${file.name} (version ${at + 1})`;
+      const wanted = file === newest ? plain : `${plain} (version ${at + 1})`;
       let name = wanted;
       for (let number = 2; taken.has(name); number++) name = `${wanted} (${number})`;
       taken.add(name);

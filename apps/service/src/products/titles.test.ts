@@ -1,5 +1,6 @@
+import type { ChatPiece } from '@varnok/common/model-client';
 import { expect, test } from 'vitest';
-import { fileTitle, ownFileTitle } from './titles';
+import { fileTitle, ownFileTitle, writeTitle } from './titles';
 
 const family = '👩‍👩‍👧';
 
@@ -24,4 +25,15 @@ test('pictures of similar words have names that tell them apart', () => {
     'A card character … a young thief',
     'A card character … a young thief 2',
   ]);
+});
+
+test('a title that broke off in the middle of a word gives way to the first words', async () => {
+  async function* reply(): AsyncGenerator<ChatPiece> {
+    yield { type: 'text', text: 'Boats in the har' };
+    throw new Error('The connection was closed.');
+  }
+  const models = { list: async () => [], reply };
+  expect(await writeTitle(models, 'm', 'When do they leave?', new AbortController().signal)).toBe(
+    'When do they leave?',
+  );
 });

@@ -66,7 +66,8 @@ export async function writeTitle(
       if (title.length > 200) break;
     }
   } catch {
-    // The first words will do.
+    // The first words do better than half a title.
+    title = '';
   }
   const [line = ''] = title.trim().split('\n');
   const plain = line.replace(/^[\s"“”'‘’«»*#]+|[\s"“”'‘’«»*#.]+$/g, '');

@@ -1,6 +1,7 @@
+import type { ChatMessage as ModelMessage } from '@varnok/common/model-client';
 import { ModelError } from '@varnok/common/model-errors';
 import { withSourceAddresses } from '@varnok/desktop/shared/chat-thread';
-import type { ChatSelection, ChatSource } from '@varnok/desktop/shared/service-records';
+import type { ChatMessage, ChatSelection, ChatSource } from '@varnok/desktop/shared/service-records';
 import type { FileRow } from '../files/file-records';
 import { type AnswerTool, writeAnswer } from '../results/answer-text';
 import { changePicture, fileTools } from '../results/file-tools';
@@ -55,7 +56,7 @@ export async function write(work: AnswerWork, workshop: Workshop, selection: Cha
       model: chosen.id,
       effort: chosen.effort,
       vision: chosen.entry?.vision !== false,
-      messages: [{ role: 'system' as const, content: system }, ...messages],
+      messages: [{ role: 'system' as const, content: system }, ...messages, ...alreadyMade(answer)],
       tools,
       say,
       show: (activity: AnswerTool['activity']) => show({ ...activity, sources }),
@@ -74,6 +75,13 @@ export async function write(work: AnswerWork, workshop: Workshop, selection: Cha
       throw new Error(TOO_LARGE);
     }
   }
+}
+
+/** An answer that grew too long begins anew, but what it has made is there. */
+function alreadyMade({ files = [], generated }: ChatMessage): ModelMessage[] {
+  const made = [...files.map(({ name }) => `“${name}”`), ...(generated ? ['the picture'] : [])];
+  if (made.length === 0) return [];
+  return [{ role: 'user', content: `(You have already made ${made.join(', ')} for this. Only finish your answer.)` }];
 }
 
 function toolsForFiles(

@@ -65,3 +65,16 @@ test('after a call that nobody can read the answer goes on where it was', async 
     { role: 'user' },
   ]);
 });
+
+test('a model that calls tools for ever, also when it has none left, is stopped', async () => {
+  let asked = 0;
+  const models: ServerModels = {
+    list: async () => [],
+    async *reply() {
+      if (++asked > 50) throw new Error('Nobody stopped it');
+      yield { type: 'call', index: 0, name: tool.name, arguments: '{}' };
+    },
+  };
+  const request = { models, model: 'm', vision: true, messages: [], tools: [tool], say() {}, show() {} };
+  await expect(writeAnswer(request, new AbortController().signal)).rejects.toThrow('choose another model');
+});

@@ -31,6 +31,8 @@ export interface TextRequest {
 
 /** How often a model may use its tools before it has to answer with what it has. */
 const MOST_ROUNDS = 8;
+const NONE_LEFT = 'You have no tools any more, so nothing was done. Answer with what you know by now.';
+const ONLY_CALLS = 'The model goes on calling tools and gives no answer. Try again, or choose another model.';
 const IDLE: Activity = { state: 'responding', search_activity: undefined, file_activity: undefined };
 /** Between two steps: what was said so far would else look like the whole answer. */
 const GOES_ON: Activity = { ...IDLE, state: 'queued' };
@@ -83,6 +85,7 @@ export async function writeAnswer(request: TextRequest, signal: AbortSignal): Pr
     }
     const made = calls.filter(Boolean);
     if (made.length === 0) return;
+    if (round > MOST_ROUNDS) throw new Error(ONLY_CALLS);
     messages.push({
       role: 'assistant',
       content: text || null,
@@ -95,7 +98,9 @@ export async function writeAnswer(request: TextRequest, signal: AbortSignal): Pr
     });
     for (const call of made) {
       if (call.tool) show({ ...IDLE, ...call.tool.activity });
-      messages.push({ role: 'tool', tool_call_id: call.id, content: await runTool(call, signal) });
+      // Some models call tools that they weren't offered.
+      const content = round < MOST_ROUNDS ? await runTool(call, signal) : NONE_LEFT;
+      messages.push({ role: 'tool', tool_call_id: call.id, content });
     }
   }
 }

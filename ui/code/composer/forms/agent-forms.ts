@@ -1,12 +1,13 @@
 import type { AgentForm, FormField } from '@varnok/desktop/shared/session-records';
 import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
+import { asItIs } from '../../turns/permission-prompt';
 
 /** A tool connection that an agent proposes. */
 export interface ConnectionOffer {
   name: string;
   /** "local" runs a program on this computer; any other reaches a server. */
   type?: string;
-  /** Command or server address. */
+  /** Command or server address, to be read. */
   target: string;
   reason?: string;
   variables: { name: string; set: boolean }[];
@@ -72,7 +73,7 @@ export function readConnectionOffer(form: unknown): ConnectionOffer | undefined 
   if (typeof name !== 'string' || typeof target !== 'string') return undefined;
   return {
     name,
-    target,
+    target: asItIs(target),
     type: optionalString(type),
     reason: optionalString(reason),
     variables: Array.isArray(variables) ? variables.flatMap(readVariable) : [],

@@ -49,8 +49,10 @@ test('forms are read member by member', () => {
     fields: [expect.objectContaining({ key: 'x', title: undefined, options: [] })],
   });
   expect(readAgentForm({ id: 'varnok-connection:x', fields: 'none' })).toBeUndefined();
-  const connection = { name: 'Docs', target: 'npx docs' };
+  const connection = { name: 'Docs', target: 'sh run # \u202escod xpn' };
   const metadata = { kind: 'varnok-connection', connection };
-  expect(readConnectionOffer({ id: 'varnok-connection:x', metadata })).toMatchObject({ ...connection, variables: [] });
+  // Nothing hides what the user agrees to run.
+  const target = 'sh run # ‹U+202E›scod xpn';
+  expect(readConnectionOffer({ id: 'varnok-connection:x', metadata })).toMatchObject({ target, variables: [] });
   expect(readConnectionOffer({ id: 'x', metadata })).toBeUndefined();
 });

@@ -3,6 +3,7 @@ import { dictationAudioStore } from '../../dictation/audio-store';
 import { dictationEntryKey } from '../../dictation/recording';
 import { clearChatSessionKeys } from '../../lib/chat-session';
 import { perWindow } from '../../lib/storage';
+import { authClient } from '../../sign-in/auth-client';
 
 const KEY = 'varnok-account-deletion';
 
@@ -25,5 +26,6 @@ export async function finishAccountDeletion(user: string) {
   perWindow.remove(dictationEntryKey(user));
   perWindow.remove(KEY);
   await dictationAudioStore.removeUser(user).catch(() => {});
+  await authClient.signOut();
   location.assign('/chat?account=deleted');
 }

@@ -72,6 +72,8 @@ test('a photo is saved without touching the name; one that is too large is not t
   expect(sent('update-user')).toEqual([]);
   expect(sent('avatar').map(({ request }) => request)).toEqual(['POST /api/account/avatar']);
   await expect.poll(() => dirty).toHaveBeenLastCalledWith(false);
+  await userEvent.keyboard('!');
+  await expect.element(status()).toHaveTextContent('');
 });
 
 test('a photo that is none is refused in the service’s words, and the new name stays saved', async () => {

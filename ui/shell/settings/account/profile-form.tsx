@@ -90,7 +90,10 @@ function NameAndPhoto({ user, changed: publish, ...form }: Omit<ProfileFormProps
           autoComplete="name"
           disabled={busy}
           value={name}
-          onChange={(event) => setName(event.target.value)}
+          onChange={(event) => {
+            setName(event.target.value);
+            setStatus('');
+          }}
         />
       </label>
       <div className="actions">

@@ -2,8 +2,7 @@ import type { DeviceSession } from '@varnok/desktop/shared/service-records';
 import { isRecord } from '@varnok/desktop/shared/values';
 import { type ComponentProps, type ReactNode, useCallback, useEffect, useState } from 'react';
 import { DelayedStatus } from '../../kit/loading';
-import { clearChatSessionKeys } from '../../lib/chat-session';
-import { authClient, throwIfAuthError } from '../../sign-in/auth-client';
+import { authClient, signOut, throwIfAuthError } from '../../sign-in/auth-client';
 import { deletionOperation, finishAccountDeletion } from './account-deletion';
 import { accountRequest, deletionState, deviceLabel } from './account-requests';
 import { SubmitStatus } from './submit-status';
@@ -128,8 +127,7 @@ function Devices(props: SectionProps) {
   const revoke = async (token: string) => {
     throwIfAuthError(await authClient.revokeSession({ token }));
     if (token !== session) return load();
-    clearChatSessionKeys();
-    location.assign('/');
+    await signOut();
     return '';
   };
   return (

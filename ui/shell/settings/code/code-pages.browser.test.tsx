@@ -129,6 +129,15 @@ test('instructions that can’t be saved stay in the field and count as unsaved'
   await expect.element(page.getByText('Saved', { exact: true })).toBeVisible();
   await expect.poll(() => dirty).toHaveBeenLastCalledWith(false);
   await expect.element(field).toHaveFocus();
+
+  let done = () => {};
+  answers['settings.write'] = () => new Promise<void>((resolve) => (done = resolve));
+  await field.fill('Be brave.');
+  await button('Save').click();
+  await field.fill('Be brave, and write tests.');
+  await settled(() => done());
+  await expect.element(button('Save')).toBeEnabled();
+  await expect.element(page.getByText('Saved', { exact: true })).not.toBeInTheDocument();
 });
 
 test('what is always allowed stands under its project until it is taken back', async () => {

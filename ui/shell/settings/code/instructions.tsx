@@ -52,7 +52,7 @@ export function InstructionsSettings({ dirty }: { dirty: (dirty: boolean) => voi
         }}
       />
       <div className="actions instructions-actions">
-        <span role="status">{saving ? 'Saving…' : saved && 'Saved'}</span>
+        <span role="status">{saving ? 'Saving…' : saved && !changed && 'Saved'}</span>
         <button type="button" className="button quiet" disabled={idle} onClick={discard}>
           Discard
         </button>

@@ -20,10 +20,14 @@ test('a download takes a free name within its folder, whatever the site calls it
     '..',
     `${long}.txt`,
     'tool-1.30_linux_x86_64_release',
+    'tool-1.30_linux_x86_64_release',
+    `${'版'.repeat(66)}.${'本'.repeat(19)}`,
+    `a${'😀'.repeat(60)}`,
   ]) {
     await keepAs(source, target, name);
   }
   expect((await readdir(target)).sort()).toEqual([
+    `a${'😀'.repeat(49)}`,
     'download',
     'profile',
     'start.bat',
@@ -31,7 +35,9 @@ test('a download takes a free name within its folder, whatever the site calls it
     'table (2).csv',
     'table.csv',
     'tool-1.30_linux_x86_64_release',
+    'tool-1.30_linux_x86_64_release (1)',
     `${'ü'.repeat(100)}.txt`,
+    `${'版'.repeat(66)}.`,
   ]);
   expect(await readFile(join(target, 'table.csv'), 'utf8')).toBe('old');
 });

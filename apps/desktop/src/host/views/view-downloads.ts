@@ -64,7 +64,7 @@ export async function keepDownloads(devTools: DevToolsPipe, options: DownloadOpt
 /** "report (1).pdf" when there is a "report.pdf"; answers the path. */
 export async function keepAs(source: string, folder: string, wanted: string): Promise<string> {
   const name = safeName(wanted);
-  const end = extname(name);
+  const end = endOf(name);
   for (let number = 0; ; number++) {
     const path = join(folder, number === 0 ? name : `${name.slice(0, name.length - end.length)} (${number})${end}`);
     try {
@@ -87,17 +87,22 @@ async function place(source: string, path: string): Promise<void> {
   }
 }
 
+/** In bytes, as file systems count them. */
 const LONGEST_NAME = 200;
-/** What follows the last point of a longer one belongs to the name. */
 const LONGEST_END = 20;
+
+/** What follows the last point; of a longer one it belongs to the name. */
+function endOf(name: string): string {
+  const end = extname(name);
+  return Buffer.byteLength(end) <= LONGEST_END ? end : '';
+}
 
 /** The site chooses the name, so it names neither another folder nor a hidden file. */
 function safeName(name: string): string {
   const plain = basename(name.replaceAll('\\', '/')).replace(/^[.\s]+/, '');
-  const extension = extname(plain);
-  const end = extension.length <= LONGEST_END ? extension : '';
+  const end = endOf(plain);
   let stem = plain.slice(0, plain.length - end.length);
-  while (Buffer.byteLength(stem) > LONGEST_NAME) stem = stem.slice(0, -1);
+  while (Buffer.byteLength(stem) > LONGEST_NAME) stem = stem.replace(/.$/su, '');
   return stem + end || 'download';
 }
 

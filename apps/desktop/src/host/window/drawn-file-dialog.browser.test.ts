@@ -38,13 +38,13 @@ test.each<[string, string, string, FileStep]>([
 
 test('a name that is typed in full means its own file, whatever else begins with it', async () => {
   const dialog = drawFileDialog({ kind: 'file', title: 'Open file', places: [] });
-  const entries = ['notes-old', 'Notes', 'notes'].map((name) => ({
+  const entries = ['noté-old', 'Note\u0301', 'note\u0301'].map((name) => ({
     name,
     path: `/work/${name}`,
-    folder: name === 'notes-old',
+    folder: name === 'noté-old',
   }));
   const chosen = dialog.step({ path: '/work', parent: '/', entries });
-  await userEvent.keyboard('notes{Enter}');
-  expect(await chosen).toEqual({ kind: 'choose', path: '/work/notes' });
+  await userEvent.keyboard('noté{Enter}');
+  expect(await chosen).toEqual({ kind: 'choose', path: '/work/note\u0301' });
   dialog.close();
 });

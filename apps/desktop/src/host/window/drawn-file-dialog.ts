@@ -263,9 +263,10 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
   }
 
   function showEntries(beginning: string): void {
-    const wanted = beginning.toLowerCase();
+    // On disk an accent may be a sign of its own.
+    const wanted = beginning.normalize().toLowerCase();
     const matches = view.entries.filter((entry) =>
-      wanted ? entry.name.toLowerCase().startsWith(wanted) : !entry.name.startsWith('.'),
+      wanted ? entry.name.normalize().toLowerCase().startsWith(wanted) : !entry.name.startsWith('.'),
     );
     shown = matches.slice(0, MOST_ROWS);
     marked = -1;
@@ -283,7 +284,7 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
     list.replaceChildren(...(rows.length > 0 ? rows : [empty]));
     list.scrollTop = 0;
     // Folders come first, and letter case doesn't count, but a whole name means one entry.
-    const exact = shown.findIndex((entry) => entry.name === beginning);
+    const exact = shown.findIndex((entry) => entry.name.normalize() === beginning.normalize());
     if (wanted) mark(Math.max(0, exact));
   }
 
