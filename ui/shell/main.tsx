@@ -7,6 +7,7 @@ import { appshotQueue } from './appshots/appshot-queue';
 import { desktop } from './bridge';
 import { firstRoute } from './first-route';
 import { clientRouter, currentRoute, installRouter } from './layout/client-router';
+import { keepHeldEnter } from './lib/held-keys';
 import { persistent, storedKeys } from './lib/storage';
 import { onWindowEvent } from './lib/window-events';
 import { EditMenuListener } from './menu/edit-menu';
@@ -51,6 +52,7 @@ onWindowEvent('varnok-response-settled', (detail) => {
   });
 });
 followTitleBar();
+keepHeldEnter();
 
 const root = document.getElementById('root');
 if (root) {

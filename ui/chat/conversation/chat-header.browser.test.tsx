@@ -35,9 +35,13 @@ test('a question whose deletion failed still hears the keyboard, and goes by a p
   await vi.waitFor(() =>
     expect(chat.store.getState()).toMatchObject({ busy: false, error: expect.stringMatching(/./) }),
   );
+  const heard = vi.fn(({ defaultPrevented }: Event) => defaultPrevented);
+  window.addEventListener('keydown', heard, { once: true });
   await userEvent.keyboard('{Escape}');
   await expect.element(question).not.toBeInTheDocument();
   await expect.element(ask).toHaveFocus();
+  // Else a file that is open beside the chat would go, too.
+  expect(heard).toHaveReturnedWith(true);
   await ask.click();
   await page.getByText('Elsewhere').click();
   await expect.element(question).not.toBeInTheDocument();

@@ -168,7 +168,12 @@ function DeleteQuestion({ busy, remove, keep }: { busy: boolean; remove: () => v
       className="menu confirm"
       role="alertdialog"
       aria-label="Delete chat"
-      onKeyDown={(event) => event.key === 'Escape' && keep()}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return;
+        // A file beside the chat stays open.
+        event.preventDefault();
+        keep();
+      }}
     >
       <p>
         <strong>Delete this chat and its images?</strong> This cannot be undone. Any running response will stop.

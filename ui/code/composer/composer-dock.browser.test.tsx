@@ -168,6 +168,22 @@ test('a file is a few keys away and goes out as a mention', async () => {
   await expect.element(field).toHaveTextContent('');
 });
 
+test('a key that is held chooses a mention or closes their list, and neither sends nor stops', async () => {
+  answers['files.find'] = [{ path: 'src/order.ts', uri: 'file:///work/shop/src/order.ts' }];
+  const file = page.getByRole('option', { name: 'order.ts' });
+  await show({ working: true });
+  await write('Fix @ord');
+  await expect.element(file).toBeVisible();
+  await userEvent.keyboard('{Enter>3/}');
+  await expect.element(file).not.toBeInTheDocument();
+  await userEvent.keyboard('and @ord');
+  await expect.element(file).toBeVisible();
+  await userEvent.keyboard('{Escape>3/}');
+  await expect.element(file).not.toBeInTheDocument();
+  expect(send).not.toHaveBeenCalled();
+  expect(calls.map(([method]) => method)).not.toContain('session.interrupt');
+});
+
 test('Enter right after a mention waits for the files that fit it', async () => {
   bridge.code.call = async (method, params) => {
     if (method !== 'files.find') return answers[method];

@@ -215,6 +215,9 @@ export function ComposerDock(props: ComposerDockProps) {
     if (!closeLastOpened()) stop();
   };
   const onKeyDown = (event: globalThis.KeyboardEvent) => {
+    const isEnding = (event.key === 'Enter' && !event.shiftKey) || event.key === 'Escape';
+    // A key that chose or closed something here, and is still held, neither sends nor stops.
+    if (event.repeat && isEnding && !event.isComposing) return event.preventDefault();
     // An input method has keys of its own, Escape among them.
     if (mentions.takeKey(event) || event.isComposing) return;
     if (event.key === 'Enter' && !event.shiftKey) void submit();

@@ -210,7 +210,7 @@ function FindBar({ find, report, field, change }: FindBarProps) {
           value={find.query}
           onChange={(event) => change({ query: event.target.value, step: 0 })}
           onKeyDown={(event) => {
-            if (event.key !== 'Enter' && event.key !== 'Escape') return;
+            if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
             event.preventDefault();
             if (event.key === 'Escape') close();
             else step(event.shiftKey ? -1 : 1);

@@ -84,6 +84,8 @@ function FindBar({ view, query, hasResults }: { view: EditorView; query: SearchQ
     <div
       className="editor-find"
       role="search"
+      // Enter chooses a word of an input method first, and Escape drops it.
+      onKeyDownCapture={(event) => event.nativeEvent.isComposing && event.stopPropagation()}
       onKeyDown={(event) => {
         if (event.key !== 'Escape') return;
         event.preventDefault();

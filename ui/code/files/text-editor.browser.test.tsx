@@ -2,7 +2,7 @@ import { settled } from '@varnok/shell/testing/show';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { TextFileEditor } from './text-editor';
 
 let disk: { text: string; modified: number };
@@ -249,6 +249,20 @@ test('words that a growing log leaves no time to save are there when it is opene
   await expect.poll(() => onUnsaved.mock.calls).toEqual([['menu.py']]);
   await open();
   await expect.element(editor).toHaveTextContent('my one');
+});
+
+test('Enter that chooses a word of an input method replaces nothing yet', async () => {
+  await openFile('soup');
+  await userEvent.keyboard('{Control>}f{/Control}');
+  await page.getByRole('textbox', { name: 'Find' }).fill('soup');
+  await userEvent.keyboard('{Enter}');
+  await userEvent.click(page.getByRole('textbox', { name: 'Replace' }));
+  await cdp().send('Input.imeSetComposition', { text: 'しる', selectionStart: 2, selectionEnd: 2 });
+  await userEvent.keyboard('{Enter}');
+  await expect.element(editor).toHaveTextContent('soup');
+  await cdp().send('Input.insertText', { text: '汁' });
+  await userEvent.keyboard('{Enter}');
+  await expect.element(editor).toHaveTextContent('汁');
 });
 
 test('whoever is back before their words are saved goes on behind them', async () => {

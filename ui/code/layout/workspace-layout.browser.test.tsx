@@ -227,7 +227,8 @@ test('the keyboard goes on where the user does', async () => {
   await expect.element(panel.getByRole('tab', { name: /^Changes/ })).toHaveFocus();
   await panel.getByRole('button', { name: 'New tab' }).click();
   (panel.getByRole('tab', { name: /^New tab/ }).element() as HTMLElement).focus();
-  await userEvent.keyboard('{Delete}');
+  // However long the key is held, one tab goes.
+  await userEvent.keyboard('{Delete>3/}');
   await expect.element(panel.getByRole('tab', { name: /^Changes/ })).toHaveFocus();
   await userEvent.keyboard('{Delete}');
   await expect.element(composer).toHaveFocus();

@@ -43,8 +43,10 @@ export function TabStrip({ state, shown, id, agents, avatars, select, close, clo
     const next = { ArrowLeft: at > 0 ? at - 1 : last, ArrowRight: at < last ? at + 1 : 0, Home: 0, End: last }[
       event.key
     ];
-    if (event.key === 'Delete' && tabs[at]) close(tabs[at].id);
-    else if (next !== undefined && tabs[next]) {
+    if (event.key === 'Delete' && tabs[at]) {
+      // A key held a moment too long would end terminals, too.
+      if (!event.repeat) close(tabs[at].id);
+    } else if (next !== undefined && tabs[next]) {
       select(tabs[next].id);
       const tab = strip.current?.children[next];
       if (tab instanceof HTMLElement) tab.focus({ preventScroll: true });

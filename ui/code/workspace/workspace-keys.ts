@@ -15,7 +15,7 @@ export interface WorkspaceKeys {
   navigate: (step: -1 | 1) => void;
 }
 
-const TEXT_FIELDS = 'input, textarea, select, [contenteditable="true"], .term-screen';
+const TEXT_FIELDS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"]), .term-screen';
 const MODAL = 'dialog[open]:modal, [aria-modal="true"]';
 
 /** The chords that mean the same anywhere in the workspace. Text fields keep theirs. */
@@ -39,7 +39,9 @@ export function handleWorkspaceKeys(event: KeyboardEvent, keys: WorkspaceKeys) {
     else keys.closeChat();
     return;
   }
-  if (event.target instanceof Element && event.target.closest(TEXT_FIELDS)) return;
+  // The texts of a design lie in trees of their own.
+  const [target] = event.composedPath();
+  if (target instanceof Element && target.closest(TEXT_FIELDS)) return;
   if (isSelectAll(event) && !hasModal() && selectContent(event.target)) {
     event.preventDefault();
     return;

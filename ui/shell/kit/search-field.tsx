@@ -32,6 +32,8 @@ export function SearchField(props: SearchFieldProps) {
         value={value}
         onChange={(event) => change(event.target.value)}
         onKeyDown={(event) => {
+          // It chooses or drops a word of an input method, and means nothing to whatever is around the field.
+          if (event.nativeEvent.isComposing) return event.stopPropagation();
           onKeyDown?.(event);
           if (!clearOnEscape || event.key !== 'Escape' || value === '') return;
           event.preventDefault();

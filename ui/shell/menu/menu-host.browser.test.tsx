@@ -80,6 +80,20 @@ test('keys walk the enabled rows and run one, while the text field keeps the foc
   await expect.element(field).toHaveValue('draft');
 });
 
+test('Enter with no row marked closes the menu, and means nothing to the field behind it', async () => {
+  const pressed = vi.fn();
+  const field = page.getByLabelText('Name');
+  await field.click();
+  field.element().addEventListener('keydown', pressed);
+  // Away from the pointer, which would mark a row.
+  openMenu({ place: { x: 300, y: 200 }, items: [row('Copy')] });
+  await expect.element(menu).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  expect(menu.query()).toBeNull();
+  expect(pressed).not.toHaveBeenCalled();
+  expect(ran).not.toHaveBeenCalled();
+});
+
 test('a destructive row asks first, and the keys can answer', async () => {
   const confirm = { title: 'Delete this session?', detail: 'It cannot be undone.', action: 'Delete now', danger: true };
   const ask = async () => {

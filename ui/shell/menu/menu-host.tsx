@@ -108,6 +108,8 @@ function Menu({ menu, setMarked }: { menu: OpenMenu; setMarked: (text: string) =
     if (key === 'Escape') closeMenu();
     else if (next !== undefined) setActive(next);
     else if ((key === 'Enter' || key === ' ') && active !== null) choose(menu.items[active]);
+    // With no row marked it would send the message behind the menu. A blank is still typed there.
+    else if (key === 'Enter') closeMenu();
     else return false;
     return true;
   };

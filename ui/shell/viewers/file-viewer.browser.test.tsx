@@ -134,6 +134,33 @@ test('a document shows once it is converted, and says when it can’t be', async
   await expect.element(page.getByRole('alert')).toHaveTextContent('The file is unavailable.');
 });
 
+test('Escape closes a menu or dialog that lies beside a file, and not the file', async () => {
+  await open({}, {}, true);
+  const behind = button('Behind').element();
+  for (const above of ['<div popover="auto">Menu</div>', '<dialog>Sources</dialog>']) {
+    behind.insertAdjacentHTML('afterend', above);
+    const element = behind.nextElementSibling;
+    if (element instanceof HTMLDialogElement) element.showModal();
+    else if (element instanceof HTMLElement) element.showPopover();
+    await userEvent.keyboard('{Escape}');
+    await expect.poll(() => element?.checkVisibility()).toBe(false);
+    element?.remove();
+    expect(closed).not.toHaveBeenCalled();
+  }
+});
+
+test('Escape that drops a word of an input method closes neither search nor file', async () => {
+  const pdf = () => new Response(makePdf([{ lines: ['Soup'] }]));
+  await open({ kind: 'pptx' }, { 'POST preview': [json({ state: 'ready' })], 'GET render': [pdf] }, true);
+  await button('Find in document').click();
+  for (const place of [page.getByRole('searchbox'), button('Behind')]) {
+    const dropped = new KeyboardEvent('keydown', { key: 'Escape', isComposing: true, bubbles: true, cancelable: true });
+    place.element().dispatchEvent(dropped);
+  }
+  await expect.element(page.getByRole('search')).toBeVisible();
+  expect(closed).not.toHaveBeenCalled();
+});
+
 test.each([
   ['beside the conversation', true],
   ['over it', false],

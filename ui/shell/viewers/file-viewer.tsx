@@ -40,8 +40,10 @@ export function FileViewer(props: FileViewerProps) {
   useEffect(() => closing.current?.focus({ preventScroll: true }), []);
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
-      if (event.defaultPrevented) return;
+      if (event.defaultPrevented || event.isComposing) return;
       if (event.key === 'Escape') {
+        // The browser closes an open menu or dialog with the same key, unless somebody takes it.
+        if (document.querySelector('[popover="auto"]:popover-open, dialog:modal')) return;
         event.preventDefault();
         onClose();
       } else if (event.key === 'Tab' && !docked && panel.current) {

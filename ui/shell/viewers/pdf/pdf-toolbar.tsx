@@ -36,7 +36,7 @@ export function PdfToolbar(props: PdfToolbarProps) {
   useEffect(() => {
     if (!popover) return;
     const press = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.defaultPrevented) return;
+      if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
       event.preventDefault();
       close();
     };

@@ -97,7 +97,8 @@ export function keepKeysFromPage(): void {
       event.stopImmediatePropagation();
       if (type !== 'keydown') return;
       if (isBrowserKey(event, mac)) event.preventDefault();
-      else if (event.isTrusted) dialog.keys(event);
+      // An input method has keys of its own, Enter and Escape among them.
+      else if (event.isTrusted && !event.isComposing) dialog.keys(event);
     };
     window.addEventListener(type, take, true);
   }
