@@ -351,5 +351,6 @@ test('a message sent twice runs once, and pictures with marks come back as they 
     files: [],
     images: [{ mime: 'image/png', data: 'AAAA', name: 'a.png', marks: { id: 1 }, path: picture }],
     attached: [{ path: join(folder, 'a b.txt'), name: 'a b.txt', size: 1536 }],
+    restored: 0,
   });
 });
