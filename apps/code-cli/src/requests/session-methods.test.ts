@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import type { SendReply } from '@varnok/desktop/shared/code-records';
 import type { Message } from '@varnok/desktop/shared/session-records';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { CodeHost } from '../host/code-host';
 import { createConversations } from '../host/conversations';
 import { createFolders } from '../host/folders';
@@ -62,6 +62,8 @@ test('a first message for which the disk has no room leaves no session, and begi
   await expect(send()).rejects.toThrow('The disk is full.');
   expect(sessions.summaries()).toEqual([]);
   isFull = false;
+  // For the list there is still no room.
+  vi.spyOn(sessions, 'update').mockRejectedValue(new Error('The disk is full.'));
   const { session = '' } = (await send()) as SendReply;
   expect(sessions.loaded(session)?.records.mode).toBe('plan');
 });
