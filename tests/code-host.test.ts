@@ -332,6 +332,15 @@ test('a kill in the middle of a task loses nothing, and the task can be resumed'
   expect(existsSync(halfWritten)).toBe(false);
 });
 
+test('a new session is planned as the user wanted, though the host was killed before its first message', async () => {
+  const first = await start([]);
+  await first.call('session.setMode', { directory: folder, session: null, mode: 'plan' });
+  await expect.poll(() => existsSync(join(first.home, 'data/next-sessions.json'))).toBe(true);
+  first.process.kill('SIGKILL');
+  const host = await start([], { home: first.home });
+  expect(await host.call('project.open', { directory: folder })).toMatchObject({ mode: 'plan' });
+});
+
 test('after a kill an agent learns how to go on with its subagent', async () => {
   const call = { tool: 'subagent', input: { prompt: 'Look' } };
   const turns = [{ steps: [{ calls: [call] }] }, { for: 'subagent' as const, steps: [{ wait: 60_000 }] }];

@@ -40,6 +40,8 @@ test('a first message for which the disk has no room leaves no session, and begi
   };
   const host = {
     sessions,
+    // No folder: what is saved there would outlast the test.
+    paths: { data: import.meta.filename },
     emit() {},
     work: { running: () => [], begin },
     views: { send() {}, forget() {}, flush() {} },
