@@ -306,6 +306,9 @@ test('a kill in the middle of a task loses nothing, and the task can be resumed'
   await first.until(session, (state) => tools(state)[1]?.state.status === 'running');
   await expect.poll(() => running('sleep 61.5', folder)).toBeGreaterThan(0);
   first.process.kill('SIGKILL');
+  // As if it had just been writing.
+  const halfWritten = file(`.varnok-${first.process.pid}.0123abcd.tmp`);
+  await writeFile(halfWritten, 'ha');
 
   const host = await start([{ text: 'Back again.' }], { home: first.home });
   const project = await host.call<ProjectState>('project.open', { directory: folder, session });
@@ -326,6 +329,16 @@ test('a kill in the middle of a task loses nothing, and the task can be resumed'
   expect(JSON.stringify(done.view.messages[1])).toContain('Back again.');
   await host.call('session.undo', { directory: folder, session });
   await expect(readFile(file('a.txt'))).rejects.toThrow('ENOENT');
+  expect(existsSync(halfWritten)).toBe(false);
+});
+
+test('a new session is planned as the user wanted, though the host was killed before its first message', async () => {
+  const first = await start([]);
+  await first.call('session.setMode', { directory: folder, session: null, mode: 'plan' });
+  await expect.poll(() => existsSync(join(first.home, 'data/next-sessions.json'))).toBe(true);
+  first.process.kill('SIGKILL');
+  const host = await start([], { home: first.home });
+  expect(await host.call('project.open', { directory: folder })).toMatchObject({ mode: 'plan' });
 });
 
 test('after a kill an agent learns how to go on with its subagent', async () => {

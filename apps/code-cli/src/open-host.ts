@@ -18,6 +18,7 @@ import { createWaitingSends, readWaitingSends } from './host/waiting-sends';
 import { providers } from './providers';
 import { finishStepBack } from './sessions/history';
 import { openInterrupted, settleCommands } from './sessions/interrupted-commands';
+import { tidyAfterKill } from './sessions/place-file';
 import { forgetPutAside } from './sessions/put-aside';
 import { createSessionStore } from './sessions/session-store';
 import { commandsEnded } from './sessions/unsettled';
@@ -44,6 +45,7 @@ export async function openCodeHost(
         const store = sessions.filesFolder(session.id);
         settleCommands({ session, store, cache: paths.cache });
         finishStepBack(session, store);
+        void tidyAfterKill(session);
       },
     }),
     readWaitingSends(paths.data),

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { chmod, mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -43,6 +44,15 @@ test('a failed write leaves nothing behind', async () => {
   await mkdir(join(base, 'taken'));
   await expect(writeFileAtomically(join(base, 'taken'), 'text')).rejects.toThrow();
   expect(await readdir(base)).toEqual(['taken']);
+});
+
+test('what a kill left half written beside the user’s files goes with the next one that is written there', async () => {
+  const folder = await testFolder();
+  const { pid: ended } = spawnSync(process.execPath, ['--version']);
+  const names = [ended, process.ppid].map((writer) => `.varnok-${writer}.0123abcd.tmp`);
+  for (const name of names) await writeFile(join(folder, name), 'ha');
+  await writeFileAtomically(join(folder, 'a.txt'), 'whole', { usersFile: true });
+  expect((await readdir(folder)).sort()).toEqual([names[1], 'a.txt']);
 });
 
 test('a rename is tried again while the target is in use, five times in all', async () => {

@@ -30,11 +30,13 @@ export async function writeFileAtomically(
   content: string | Uint8Array | Iterable<string>,
   { usersFile = false, mode: given, mayReplace }: AtomicWriteOptions = {},
 ): Promise<void> {
-  await mkdir(dirname(target), { recursive: true });
+  const folder = dirname(target);
+  await mkdir(folder, { recursive: true });
+  if (usersFile && !tidied.has(folder)) await removeHalfWritten(folder);
   const mode = given ?? (usersFile ? await permissionsOf(target) : PRIVATE);
   const suffix = `${process.pid}.${randomBytes(4).toString('hex')}.tmp`;
   // Without the user's own name for the file, which may be as long as names can be.
-  const temporary = usersFile ? join(dirname(target), `.varnok-${suffix}`) : `${target}.${suffix}`;
+  const temporary = usersFile ? join(folder, `.varnok-${suffix}`) : `${target}.${suffix}`;
   const file = await open(temporary, 'wx', mode ?? 0o666);
   try {
     try {
@@ -53,8 +55,30 @@ export async function writeFileAtomically(
   }
 }
 
+/** The process that writes the temporary file, if it is one beside the user's files. */
+const writerOf = (path: string) => /^\.varnok-(\d+)\.[0-9a-f]{8}\.tmp$/.exec(basename(path))?.[1];
+
 /** Whether this is the temporary file beside one of the user's. */
-export const isUnfinished = (path: string) => /^\.varnok-\d+\.[0-9a-f]{8}\.tmp$/.test(basename(path));
+export const isUnfinished = (path: string) => writerOf(path) !== undefined;
+
+/** Folders of the user's where this process has looked. */
+const tidied = new Set<string>();
+
+/** Removes what a kill in the middle of writing one of the user's files left in a folder: a commit would take it. */
+export async function removeHalfWritten(folder: string): Promise<void> {
+  tidied.add(folder);
+  const names = await readdir(folder).catch(() => []);
+  const left = names.filter((name) => isUnfinished(name) && !isRunning(Number(writerOf(name))));
+  await Promise.all(left.map((name) => rm(join(folder, name), { force: true }).catch(() => {})));
+}
+
+function isRunning(id: number): boolean {
+  try {
+    return process.kill(id, 0);
+  } catch (error) {
+    return errorCode(error) !== 'ESRCH';
+  }
+}
 
 /** Removes what a kill in the middle of writing the file left beside it. No other process may be writing it. */
 export async function removeUnfinished(target: string): Promise<void> {

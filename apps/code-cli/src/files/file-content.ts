@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { lstat, mkdir, readFile, readlink, rename, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readFile, readlink, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode } from '@varnok/common/error-code';
 
@@ -43,7 +43,13 @@ export async function keepContent(folder: string, content: Buffer): Promise<stri
   if (there?.size === content.length) return hash;
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const temporary = `${target}.${process.pid}.${Math.random().toString(36).slice(2)}.tmp`;
-  await writeFile(temporary, content, { mode: 0o600 });
-  await rename(temporary, target);
+  try {
+    await writeFile(temporary, content, { mode: 0o600 });
+    await rename(temporary, target);
+  } catch (error) {
+    // Half of it would keep a full disk full.
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
   return hash;
 }

@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { readdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { expect, test, vi } from 'vitest';
+import { hashOf } from './file-content';
 import { forgetOldCopies, rememberFolder } from './folder-memory';
 
 /** Root, as whom tests may run, can read whatever its mode says. */
@@ -191,4 +192,16 @@ test('a command can be undone in a project opened through a link, and after a ki
     const [store = ''] = await readdir(join(cache, 'checkpoints'));
     await writeFile(join(cache, 'checkpoints', store, 'index.lock'), '');
   }
+});
+
+test('a folder isn’t remembered without the files for which there is no room, and half of them doesn’t stay', async () => {
+  const [cache, folder] = [await testFolder(), await testFolder()];
+  await rememberFolder(cache, folder);
+  const [store = ''] = await readdir(join(cache, 'checkpoints'));
+  const copies = join(cache, 'checkpoints', store);
+  await writeFile(join(folder, 'a.txt'), 'text');
+  // Where something else stands the copy fails at its end.
+  await mkdir(join(copies, hashOf(Buffer.from('text')), 'taken'), { recursive: true });
+  await expect(rememberFolder(cache, folder)).rejects.toThrow();
+  expect((await readdir(copies)).filter((name) => name.endsWith('.tmp'))).toEqual([]);
 });

@@ -63,7 +63,7 @@ async function copyFolder(store: string, directory: string, apart: Apart): Promi
     listed &&
     (await inGroups(listed, FILES_AT_ONCE, async ({ path, stamp }) => {
       const old = known?.get(path);
-      return old?.stamp === stamp ? old : copyFile(store, path, stamp).catch(() => undefined);
+      return old?.stamp === stamp ? old : copyFile(store, path, stamp);
     }));
   const files = copied ? new Map(copied.flatMap((file) => (file ? [[file.path, file]] : []))) : null;
   seenFolders.set(store, files);
@@ -102,6 +102,7 @@ async function listFolder(directory: string, apart: Apart): Promise<Pick<SeenFil
 }
 
 async function copyFile(store: string, path: string, stamp: string): Promise<SeenFile | undefined> {
-  const file = await readContent(path);
+  const file = await readContent(path).catch(() => undefined);
+  // On a full disk this fails, and so must the memory: a file that it lacks would count as new, and undo delete it.
   return file ? { path, stamp, mode: file.mode, hash: await keepContent(store, file.content) } : undefined;
 }

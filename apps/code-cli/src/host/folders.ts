@@ -1,17 +1,28 @@
+import { readFileSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
+import { saveJson } from '@varnok/common/atomic-file';
 import { errorCode } from '@varnok/common/error-code';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { ProjectState } from '@varnok/desktop/shared/code-records';
-import type { PermissionProfile, SessionMode } from '@varnok/desktop/shared/session-records';
+import * as v from 'valibot';
 import { findRepository, isCommitted } from '../files/git';
 import type { Session } from '../sessions/session';
 import { draftEvent } from '../sessions/session-view';
 import type { CodeHost } from './code-host';
+import { permissionProfile } from './settings';
 
 /** What the next new session of a folder starts with. */
-interface Draft {
-  mode: SessionMode;
-  permissions?: PermissionProfile;
+const storedDraft = v.object({ mode: v.picklist(['build', 'plan']), permissions: v.optional(permissionProfile) });
+type Draft = v.InferOutput<typeof storedDraft>;
+
+/** Words that were written for such a session outlive a restart, so what was chosen for them does, too. */
+function readDrafts(file: string): [string, Draft][] {
+  try {
+    return v.parse(v.array(v.tuple([v.string(), storedDraft])), JSON.parse(readFileSync(file, 'utf8')));
+  } catch {
+    return [];
+  }
 }
 
 /** Folders as the workspace opens them. */
@@ -43,7 +54,10 @@ export function folderKey(directory: string): string {
 }
 
 export function createFolders(host: CodeHost): Folders {
-  const drafts = new Map<string, Draft>();
+  const draftsFile = join(host.paths.data, 'next-sessions.json');
+  const drafts = new Map(readDrafts(draftsFile));
+  const writes = createSerialQueue();
+  const saveDrafts = () => void writes.run('', () => saveJson(draftsFile, [...drafts])).catch(() => {});
   const current = new Map<string, string>();
   const projects = new Map<string, string>();
 
@@ -83,6 +97,7 @@ export function createFolders(host: CodeHost): Folders {
     },
     changeDraft(directory, change) {
       drafts.set(folderKey(directory), { ...draft(directory), ...change });
+      saveDrafts();
       tellDraft(directory);
     },
     createSession(directory, title) {
@@ -120,7 +135,7 @@ export function createFolders(host: CodeHost): Folders {
         ),
     takeDraft(directory) {
       const taken = draft(directory);
-      drafts.delete(folderKey(directory));
+      if (drafts.delete(folderKey(directory))) saveDrafts();
       return taken;
     },
     useWorktree(directory, project, session) {

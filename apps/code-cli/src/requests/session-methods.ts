@@ -24,12 +24,18 @@ const messageIn = v.object({ directory, session: text, id: text });
 const answerTo = v.object({ directory, session: optional(text), id: text, child: optional(text) });
 const sending = v.object({ ...sentMessage.entries, choice: modelChoice });
 
+interface Target {
+  session: Session;
+  /** Made for this very message. */
+  isNew: boolean;
+}
+
 /** The session that a message goes to, unless an app it names needs attention first. */
 async function target(
   host: CodeHost,
   { directory, session, id: message, computerSession, apps }: v.InferOutput<typeof sentMessage>,
   title: string,
-): Promise<{ session: Session } | { reply: SendReply }> {
+): Promise<Target | { reply: SendReply }> {
   if (apps.length > 0) {
     const appIssue = await firstAnswer(host, (provider) => provider.appIssue?.({ host, directory }, apps));
     if (appIssue) return { reply: { appIssue } };
@@ -44,7 +50,22 @@ async function target(
   // Computer makes its session before there is a message to name it after.
   if (found && id === computerSession && found.messages.length === 0) found.keep({ set: { title } });
   await mustBeFolder(found?.directory ?? directory);
-  return { session: found ?? host.folders.createSession(directory, title) };
+  return { session: found ?? host.folders.createSession(directory, title), isNew: !found };
+}
+
+/** On a full disk a session may be made, but have no room for its message: sent again, that begins as it did now. */
+async function give(host: CodeHost, { session, isNew }: Target, deliver: () => Promise<void>): Promise<SendReply> {
+  try {
+    await deliver();
+    return { session: session.id };
+  } catch (error) {
+    if (isNew && session.messages.length === 0) {
+      const { directory, mode, permissions } = session.records;
+      await host.conversations.remove(session.id).catch(() => {});
+      host.folders.changeDraft(directory, { mode, permissions });
+    }
+    throw error;
+  }
 }
 
 /** A question of the session itself or of one of its subagents. */
@@ -103,15 +124,13 @@ export const sessionMethods = {
     const message = userMessage(params);
     const to = await target(host, params, titleOf(message));
     if ('reply' in to) return to.reply;
-    await deliver(host, to.session, message, params.choice);
-    return { session: to.session.id };
+    return give(host, to, () => deliver(host, to.session, message, params.choice));
   }),
   'conversations.enqueue': method(sending, async (params, host): Promise<SendReply> => {
     const message = userMessage(params);
     const to = await target(host, params, titleOf(message));
     if ('reply' in to) return to.reply;
-    await host.waitingSends.add(to.session, message, params.choice);
-    return { session: to.session.id };
+    return give(host, to, () => host.waitingSends.add(to.session, message, params.choice));
   }),
   'conversations.retry': method(messageIn, ({ id }, { waitingSends }) => waitingSends.retry(id)),
   'conversations.cancel': method(messageIn, async ({ session: from, id }, { sessions, waitingSends }) => {
@@ -144,8 +163,7 @@ export const sessionMethods = {
       const message = { ...userMessage({ ...params, text }), metadata: { ...metadata, title } };
       const to = await target(host, params, titleOf(message));
       if ('reply' in to) return to.reply;
-      await deliver(host, to.session, message, params.choice);
-      return { session: to.session.id };
+      return give(host, to, () => deliver(host, to.session, message, params.choice));
     },
   ),
 

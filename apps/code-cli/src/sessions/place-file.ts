@@ -1,12 +1,13 @@
 import { chmod, lstat, mkdir, readdir, readFile, rm, rmdir, symlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { saveJson, writeFileAtomically } from '@varnok/common/atomic-file';
+import { removeHalfWritten, saveJson, writeFileAtomically } from '@varnok/common/atomic-file';
 import { errorCode } from '@varnok/common/error-code';
+import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
-import { LINK } from '../files/file-content';
+import { FILES_AT_ONCE, LINK } from '../files/file-content';
 import type { FolderMode } from '../files/modes';
-import type { FileState } from './session';
+import type { FileState, Session } from './session';
 
 /* Puts files back on disk, or takes them away, with the folders around them. */
 
@@ -78,4 +79,13 @@ async function removeEmptyFolder(path: string): Promise<void> {
   if (!stats?.isDirectory()) return;
   for (const name of await readdir(path)) await removeEmptyFolder(join(path, name));
   await rmdir(path);
+}
+
+/** Removes what a kill may have left beside the files that the last turn, or an undo, was writing. */
+export async function tidyAfterKill({ changes, records }: Session): Promise<void> {
+  const last = changes.at(-1)?.turn;
+  const written = changes.filter(({ turn, command }) => turn === last && !command);
+  const moved = records.stepsBack.at(-1)?.files ?? [];
+  const folders = new Set([...written, ...moved].map(({ path }) => dirname(path)));
+  await inGroups([...folders], FILES_AT_ONCE, removeHalfWritten);
 }

@@ -61,5 +61,6 @@ export async function deliver(host: CodeHost, session: Session, message: UserMes
   // Whoever gets the answer has the state that belongs to it.
   host.views.flush(session);
   const change = { activityAt: Date.now(), lastMessage: message.id, ...(model ? { lastModel: model } : {}) };
-  await host.sessions.update(session.id, change);
+  // The message is kept by now. Told that the disk is full, the user would send it again to a task that runs.
+  await host.sessions.update(session.id, change).catch(() => {});
 }

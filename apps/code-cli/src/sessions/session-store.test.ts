@@ -1,4 +1,4 @@
-import { mkdir, readdir, stat, truncate, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm, stat, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { testFolder } from '@varnok/common/test-folder';
@@ -48,6 +48,14 @@ test('the list needs the summaries only, and does without them', async () => {
   expect((await openStore()).summaries()).toMatchObject([{ id, directory: '/p', title: 'Second' }]);
   await writeFile(join(root, id, 'summary.json'), '{"id":');
   expect((await openStore()).summaries()).toMatchObject([{ id, directory: '/p', title: 'Second' }]);
+});
+
+test('a kill right after the first message doesn’t hide in which session it is', async () => {
+  const id = await makeSession();
+  const found = async () => (await openStore()).summaries().map(({ lastMessage }) => lastMessage);
+  expect(await found()).toEqual(['d']);
+  await rm(join(root, id, 'summary.json'));
+  expect(await found()).toEqual(['d']);
 });
 
 test('a copy stands by itself, and a removed session is gone for good', async () => {

@@ -213,18 +213,24 @@ function describe(records: SessionRecords): Omit<SessionSummary, 'activityAt'> {
 }
 
 async function readSummary(folder: string, id: string): Promise<SessionSummary | undefined> {
+  let known: SessionSummary | undefined;
   try {
     const row: unknown = JSON.parse(await readFile(join(folder, 'summary.json'), 'utf8'));
-    if (isSummary(row) && row.id === id) return row;
+    if (isSummary(row) && row.id === id) known = row;
+    // Right after the first message a kill leaves one without it, and whoever sends that again would begin another session.
+    if (known?.lastMessage || known?.parent) return known;
   } catch {
     // Killed before the first summary, or a damaged one: the log knows everything.
   }
   const { records, lines } = await readLog(join(folder, 'log.jsonl'));
-  if (!records) return undefined;
+  if (!records) return known;
+  const sent = lines.findLast((line) => 'message' in line && line.message.type === 'user');
+  const lastMessage = sent && 'message' in sent ? { lastMessage: sent.message.id } : {};
+  if (known) return { ...known, ...lastMessage };
   // It may have a new name, or have moved to a worktree since.
   for (const line of lines) if ('set' in line) Object.assign(records, line.set);
   const activityAt = await stat(join(folder, 'log.jsonl')).then((log) => log.mtimeMs);
-  return { ...describe(records), activityAt };
+  return { ...describe(records), activityAt, ...lastMessage };
 }
 
 function isSummary(value: unknown): value is SessionSummary {
