@@ -6,6 +6,7 @@ import { onTestFinished } from 'vitest';
 /** A folder for the running test alone. */
 export async function testFolder(): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'varnok-test-'));
-  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  // On a busy machine something may still be written there.
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
   return folder;
 }

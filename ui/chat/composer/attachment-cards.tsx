@@ -37,15 +37,14 @@ export function ChatAttachmentCards(props: AttachmentCardsProps) {
     <div className="attached-cards" role="group" aria-label="Attached files">
       {files.slice(0, SHOWN).map(card)}
       {waiting.slice(0, room)}
-      {more > 0 && (
-        <details key={resetKey}>
-          <summary>
-            +{more} {more === 1 ? 'file' : 'files'}
-          </summary>
-          {others.map(card)}
-          {waiting.slice(room)}
-        </details>
-      )}
+      {/* It stays open while a file has arrived and isn't attached yet. */}
+      <details key={resetKey} hidden={more === 0}>
+        <summary>
+          +{more} {more === 1 ? 'file' : 'files'}
+        </summary>
+        {others.map(card)}
+        {waiting.slice(room)}
+      </details>
     </div>
   );
 }
