@@ -189,6 +189,13 @@ test('draws a long session as far as it is seen, without a jump on the way up', 
     await painted();
     expect(Math.abs((seen?.getBoundingClientRect().top ?? 0) - top - 120)).toBeLessThanOrEqual(1);
   }
+
+  // Faster than turns are drawn.
+  const first = document.querySelector('.turn:not(.waiting)');
+  const topOfFirst = () => Math.round((first?.getBoundingClientRect().top ?? 0) - thread().getBoundingClientRect().top);
+  thread().scrollTop += topOfFirst() - 200;
+  await painted();
+  expect(topOfFirst()).toBe(200);
 });
 
 test('lets go of turns far away, but for what the user has opened there, and leaves no gap on the way back', async () => {

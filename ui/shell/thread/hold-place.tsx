@@ -68,9 +68,18 @@ export function readingPlace(scroller: Element): Place | null {
   const middle = area.left + area.width / 2;
   // Between two turns there is nothing to hold on to, so look a little further down.
   for (const below of [8, 48, 96]) {
-    const element = document.elementFromPoint(middle, area.top + below);
-    const turn = element?.closest('.turn');
-    if (element && turn && scroller.contains(turn)) return { element, top: topIn(scroller, element) };
+    const found = document.elementFromPoint(middle, area.top + below);
+    const turn = found?.closest('.turn');
+    if (!found || !turn || !scroller.contains(turn)) continue;
+    const element = nextIfWaiting(turn, area.top) ?? found;
+    return { element, top: topIn(scroller, element) };
   }
   return null;
+}
+
+/** Whoever scrolls up fast comes to a turn that has yet to be drawn, and to get its height: they read the next one. */
+function nextIfWaiting(turn: Element, top: number): Element | undefined {
+  const next = turn.nextElementSibling;
+  const isWaiting = turn.matches('.waiting') && turn.getBoundingClientRect().top < top;
+  return isWaiting && next?.matches('.turn:not(.waiting)') ? next : undefined;
 }
