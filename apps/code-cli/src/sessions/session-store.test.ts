@@ -1,4 +1,4 @@
-import { mkdir, readdir, rm, stat, truncate, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { testFolder } from '@varnok/common/test-folder';
@@ -54,6 +54,8 @@ test('a kill right after the first message doesn’t hide in which session it is
   const id = await makeSession();
   const found = async () => (await openStore()).summaries().map(({ lastMessage }) => lastMessage);
   expect(await found()).toEqual(['d']);
+  // The next start reads no log for it.
+  expect(await readFile(join(root, id, 'summary.json'), 'utf8')).toContain('"lastMessage": "d"');
   await rm(join(root, id, 'summary.json'));
   expect(await found()).toEqual(['d']);
 });

@@ -186,6 +186,9 @@ export async function createSessionStore({ root, changed, opened }: StoreOptions
         const files = join(folderOf(id), 'files');
         const options = { recursive: true, mode: constants.COPYFILE_FICLONE };
         if (existsSync(files)) await cp(files, join(folderOf(session.id), 'files'), options);
+        // Its messages were sent to the original.
+        const row = rows.get(session.id);
+        if (row) saveLater({ ...row, lastMessage: '' });
         // What the original is still working on has ended for the copy.
         opened(session);
         return session;
@@ -218,19 +221,24 @@ async function readSummary(folder: string, id: string): Promise<SessionSummary |
     const row: unknown = JSON.parse(await readFile(join(folder, 'summary.json'), 'utf8'));
     if (isSummary(row) && row.id === id) known = row;
     // Right after the first message a kill leaves one without it, and whoever sends that again would begin another session.
-    if (known?.lastMessage || known?.parent) return known;
+    if (known?.lastMessage !== undefined || known?.parent) return known;
   } catch {
     // Killed before the first summary, or a damaged one: the log knows everything.
   }
   const { records, lines } = await readLog(join(folder, 'log.jsonl'));
   if (!records) return known;
   const sent = lines.findLast((line) => 'message' in line && line.message.type === 'user');
-  const lastMessage = sent && 'message' in sent ? { lastMessage: sent.message.id } : {};
-  if (known) return { ...known, ...lastMessage };
+  const lastMessage = sent && 'message' in sent ? sent.message.id : '';
+  if (known) {
+    const row = { ...known, lastMessage };
+    // Else every start would read the whole log again.
+    await saveJson(join(folder, 'summary.json'), row).catch(() => {});
+    return row;
+  }
   // It may have a new name, or have moved to a worktree since.
   for (const line of lines) if ('set' in line) Object.assign(records, line.set);
   const activityAt = await stat(join(folder, 'log.jsonl')).then((log) => log.mtimeMs);
-  return { ...describe(records), activityAt, ...lastMessage };
+  return { ...describe(records), activityAt, lastMessage };
 }
 
 function isSummary(value: unknown): value is SessionSummary {
