@@ -100,7 +100,7 @@ export async function answerFileChoosers(
 const PICTURES = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'avif', 'bmp'];
 
 /** Only what is named by endings, or pictures; with any other type every file can be chosen. */
-export function filterOf(accepted: string): FileChoice['filter'] {
+function filterOf(accepted: string): FileChoice['filter'] {
   const types = accepted.split(',').map((type) => type.trim().toLowerCase());
   const extensions = types.flatMap((type) => {
     if (type === 'image/*') return PICTURES;
